@@ -6,7 +6,6 @@
 #include <fstream>
 #include <random>
 
-#include "platform/dispatch/checker.h"
 #include "platform/dispatch/testing/patience.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/phone_user.h"
@@ -727,6 +726,8 @@ TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<nav style='display:flex'><a id=a>Home</a><a id=b>About</a></nav>", [](auto& a, auto& b) { return b.x > a.maxX() + 3; }},
         {"<div style='display:flex'><i id=a>Mail</i><input id=b style='width:1%'></div>", [](auto&, auto& b) { return b.width > 100; }},
         {"<div id=a>In<input id=b style='width:100%;padding:30px'></div>", [](auto& a, auto& b) { return b.maxX() <= a.maxX(); }},
+        {"<form><input id=a><input id=b style='width:100%'></form>", [](auto& a, auto& b) { return b.height == a.height; }},
+        {"<table><tfoot><tr><td>7<thead><tr><th id=a>Sum<tbody><tr><td id=b>3</table>", isBelow},
         {"<p id=a>A<p id=b style='max-width:65ch'>Some words that take more than one line on a phone", fits},
         {"<div id=a style='position:fixed;top:0;height:20px'><p>Our<p>shop</div><h1 id=b>Prices", isBelow},
         {"<div id=a style='position:fixed;left:-300px;width:300px'>Menu</div><h1 id=b>Prices", isAlone},
@@ -965,10 +966,7 @@ TEST(OlderWebView, ShowsSomethingOfPagesThatAskForTooMuch) {
         const std::string begin = std::to_string(++number);
         const Duration asked = web.engine.now();
         EXPECT_LT(web.open("<p>" + begin + page), patienceWithCheckers) << page.substr(0, 80);
-        bool isRefused = web.engine.now() - asked > 29s;  // a busy phone gives such a page up then
-#ifdef DULM_THREAD_CHECKER
-        isRefused = true;  // what the checker itself needs counts as the page's memory
-#endif
+        const bool isRefused = web.engine.now() - asked > 29s;  // a busy phone gives such a page up then
         // The page before may still be going.
         EXPECT_TRUE(web.runUntil([&] { return memoryInUse() < memory + 230'000'000; })) << page.substr(0, 80);
         if (!isRefused) { EXPECT_EQ(web.run("document.body.firstChild.textContent.slice(0, 5)"), begin) << page.substr(0, 80); }

@@ -327,8 +327,10 @@ public:
 
 private:
     static bool isClosed(const litehtml::css_length& height) { return !height.is_predefined() && height.val() <= 1; }
-    /// To the engine, what flexes, a grid and the like are parts of a sentence.
+    /// To the engine, what flexes, a grid and the like are parts of a sentence, and only the body of a table has rows.
     void lieInFlow() {
+        if (this->m_display == litehtml::display_table_header_group || this->m_display == litehtml::display_table_footer_group)
+            this->m_display = litehtml::display_table_row_group;
         const char* display = this->m_style.get_property("display");
         if (arrangesParts(*this))
             this->m_display = std::strstr(display, "inline") ? litehtml::display_inline_block : litehtml::display_block;
@@ -460,10 +462,13 @@ public:
         m_pos.width -= spare;
         return needed - spare;
     }
-    /// From next to nothing it would grow to fill its row.
+    /// From next to nothing it would grow to fill its row. And unlike a picture it isn't the higher the wider it is.
     void parse_styles(bool again) override {
         Colored::parse_styles(again);
         if (!m_css_width.is_predefined() && m_css_width.val() <= 1 && arrangesParts(*parent())) m_css_width.predef(0);
+        litehtml::size own;
+        get_document()->container()->get_image_size(name_.c_str(), nullptr, own);
+        if (m_css_height.is_predefined()) m_css_height.set_value(float(own.height), litehtml::css_units_px);
     }
 
 private:

@@ -53,10 +53,10 @@ public:
             } else if (end == '{') {
                 const std::string opening = trim(text);
                 const bool holdsRules = opening.starts_with('@');
-                understood += (holdsRules ? openingForEngine(opening) : opening) + "{";
+                understood += (holdsRules ? atRuleForEngine(opening) : opening) + "{";
                 understood += (holdsRules ? rules(level + 1) : declarations()) + "}\n";
             } else if (end == ';') {
-                understood += text + ";";
+                understood += atRuleForEngine(trim(text)) + ";";
             } else if (end == '}' && level == 0) {
                 continue;  // it closes nothing
             } else {
@@ -123,9 +123,13 @@ private:
         }
     }
 
-    static std::string openingForEngine(const std::string& opening) {
-        constexpr std::string_view question = "@media";
-        return opening.starts_with(question) ? std::string(question) + mediaForEngine(opening.substr(question.size())) : opening;
+    /// With what "@media", or "@import" behind its address, asks of the screen.
+    static std::string atRuleForEngine(const std::string& rule) {
+        constexpr std::string_view media = "@media", import = "@import";
+        size_t question = rule.starts_with(media) ? media.size() : rule.size();
+        if (const size_t open = rule.find_first_of("\"'(", import.size()); rule.starts_with(import) && open != rule.npos)
+            question = std::min(rule.find(rule[open] == '(' ? ')' : rule[open], open + 1), rule.size() - 1) + 1;
+        return rule.substr(0, question) + mediaForEngine(rule.substr(question));
     }
 
     const std::string_view sheet_;
