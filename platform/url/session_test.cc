@@ -668,14 +668,17 @@ TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
     Traveller::run([](Traveller& f) {
         const auto server = make<HTTPServer>(always({}));
         const std::string url = format("http://silent-at-first.test:%d/", server->port());
-        f.travelAfter(100ms, [&f] { f.world.phone.main->after(500ms, [] { silentNameServer.isWoken.release(); }); });
+        constexpr Duration untilEverybodyKnows = 300ms + 100ms * patienceWithCheckers;
+        f.travelAfter(100ms, [&f] { f.world.phone.main->after(untilEverybodyKnows, [] { silentNameServer.isWoken.release(); }); });
         EXPECT_EQ(f.fetch(url), "response 200, complete") << "the new network's server of names knows it";
         EXPECT_EQ(server->connections(), 1);
 
         const int questions = silentNameServer.questions;
+        bool hasChanged = false;
+        PhoneNetwork::current().watch(f.ear, "192.0.2.1", [&](uint32_t flags) { hasChanged = flags == 0; });
         EXPECT_EQ(std::system("ip route del 192.0.2.1 && ip -6 route del 2001:db8::1"), 0);
         EXPECT_EQ(f.fetch("http://nowhere.invalid/"), "complete -1009");
-        f.world.run(100ms);
+        ASSERT_TRUE(f.world.runUntil([&] { return hasChanged; }));
         EXPECT_EQ(f.fetch(url), "response 200, complete");
         EXPECT_EQ(silentNameServer.questions, questions + 1) << "the name may lead elsewhere now";
         EXPECT_EQ(server->connections(), 2) << "a router may have forgotten the first one";
