@@ -317,8 +317,8 @@ void MachineNetwork::didMake() {
 /// Else whoever reads from them waits in vain, and mostly for a minute.
 void MachineNetwork::endLostConnections() {
     std::lock_guard guard(lock_);
-    for (const auto& [connection, queue] : made_)
-        queue->async([connection] {
+    for (const Made& one : made_)
+        one.queue->async([connection = one.connection] {
             if (const auto alive = connection.lock()) static_cast<MachineConnection&>(*alive).endIfNetworkIsLeft();
         });
 }
