@@ -91,7 +91,7 @@ Result<> BVKSQLiteDatabase::check() {
         *static_cast<std::string*>(into) = textOf(columns[0]);
         return 0;
     };
-    const int code = sqlite3_exec(db_, "PRAGMA quick_check(1)", keep, &verdict, nullptr);
+    const int code = sqlite3_exec(db_, "PRAGMA integrity_check(1)", keep, &verdict, nullptr);
     if (code == SQLITE_OK && verdict == "ok") return {};
     const bool isDamaged = code == SQLITE_OK || code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
     const std::string reason = code == SQLITE_OK ? verdict : lastErrorString();

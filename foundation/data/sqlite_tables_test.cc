@@ -86,9 +86,13 @@ TEST_F(Tables, ADamagedFileIsMadeAnew) {
     auto& files = NSFileManager::defaultManager();
     std::string onePageIsBad = files.read(path)->string();
     ASSERT_GT(onePageIsBad.size(), 10 * page);
+    std::string oneKeyOfTheIndexIsBad = onePageIsBad;
     onePageIsBad.replace(8 * page, page, page, 'x');
+    const size_t key = oneKeyOfTheIndexIsBad.find("\3\1\1\x0d\x0e");  // the fourteenth row's time
+    ASSERT_NE(key, std::string::npos);
+    oneKeyOfTheIndexIsBad[key + 3] = 12;  // and that row could never be removed
     int expected = 0;
-    for (const std::string& damaged : {std::string(page, 'x'), onePageIsBad}) {
+    for (const std::string& damaged : {std::string(page, 'x'), onePageIsBad, oneKeyOfTheIndexIsBad}) {
         file = nullptr;
         ASSERT_TRUE(files.write(Data(damaged), path));
         reopen();
