@@ -669,7 +669,7 @@ TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
         const auto server = make<HTTPServer>(always({}));
         const std::string url = format("http://silent-at-first.test:%d/", server->port());
         constexpr Duration untilEverybodyKnows = 300ms + 100ms * patienceWithCheckers;
-        f.travelAfter(100ms, [&f] { f.world.phone.main->after(untilEverybodyKnows, [] { silentNameServer.isWoken.release(); }); });
+        f.travelAfter(100ms, [&] { f.world.phone.main->after(untilEverybodyKnows, [] { silentNameServer.isWoken.release(); }); });
         EXPECT_EQ(f.fetch(url), "response 200, complete") << "the new network's server of names knows it";
         EXPECT_EQ(server->connections(), 1);
 
