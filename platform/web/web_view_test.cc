@@ -210,7 +210,7 @@ TEST(OlderWebView, NeverShowsTheNextOneWhatWasForTheLastWhateverTheyDo) {
         PhoneUser::current().becomes(user);
         web.open("https://a.test/one");
         for (int deed = 0; deed < 30; ++deed) {
-            switch (chance(9)) {
+            switch (chance(10)) {
                 case 0:
                     web.view->goBack();
                     break;
@@ -232,6 +232,10 @@ TEST(OlderWebView, NeverShowsTheNextOneWhatWasForTheLastWhateverTheyDo) {
                 case 6:
                     web.run("document.querySelectorAll('a')[0].click()");
                     break;
+                case 7:
+                    web.view->setFrame({0, 0, web.view->frame().height, web.view->frame().width});
+                    web.view->layoutIfNeeded();
+                    break;
                 default:
                     user = user == "Ada" ? "Ben" : "Ada";
                     PhoneUser::current().becomes(user);
@@ -242,6 +246,10 @@ TEST(OlderWebView, NeverShowsTheNextOneWhatWasForTheLastWhateverTheyDo) {
             ASSERT_FALSE(web.user.find(user == "Ada" ? "For Ben" : "For Ada")) << deed;
             ASSERT_EQ(web.run("document.body.textContent").find(user == "Ada" ? "For Ben" : "For Ada"), std::string::npos) << deed;
         }
+        web.world.run(20s);
+        const std::string width = web.run("document.body.offsetWidth");
+        const bool isStopped = width == "(none)";
+        if (!isStopped) { EXPECT_EQ(width, std::to_string(int(web.view->frame().width) - 16)); }
     }
 }
 
@@ -993,7 +1001,8 @@ TEST(OlderWebView, LetsThePhoneGoOnWhileItLaysOut) {
     int turns = 0;
     const auto timer = mainQueue()->after(
         1ms, [&] { ++turns; }, 1ms);
-    web.view->loadHTMLString("<title>Long</title>" + repeated("<p>Some <b>bold</b> words, and <a href=x>links</a>.", 1000));
+    constexpr size_t paragraphs = patienceWithCheckers > 1 ? 100 : 1000;  // which take as long
+    web.view->loadHTMLString("<title>Long</title>" + repeated("<p>Some <b>bold</b> words, and <a href=x>links</a>.", paragraphs));
     EXPECT_TRUE(web.runUntil([&] { return web.view->isLoading(); }));
     turns = 0;
     EXPECT_TRUE(web.runUntil([&] { return web.view->stringByEvaluatingJavaScriptFromString("document.title") == "Long"; }));

@@ -17,7 +17,7 @@ namespace dulm {
 // Twice what the longest manuals take, for a busy processor is slow.
 constexpr Duration longestTrial = 8s;  // of a processor
 #ifdef DULM_THREAD_CHECKER
-constexpr size_t mostMemory = size_t(2560) << 20;  // it keeps notes of all that is used
+constexpr size_t mostMemory = 640 << 20;  // it keeps notes of all that is used
 #else
 constexpr size_t mostMemory = 320 << 20;
 #endif
