@@ -113,7 +113,13 @@ void PBExtensionField::mergeFromCodedInputStream(PBCodedInputStream& in, const P
         in.popLimit(oldLimit);
         return;
     }
+    const bool wasMerging = in.isMerging;
+    if (isMessage()) {
+        in.isMerging = !isRepeated() && (wasMerging || message.hasExtension(*this));
+        if (!in.isMerging) in.payFor(sizeof(PBGeneratedMessage) + msgClass()->storageSize);
+    }
     auto value = readSingleValueFromCodedInputStream(in, registry);
+    in.isMerging = wasMerging;
     if (isRepeated())
         message.addExtension(*this, std::move(value));
     else

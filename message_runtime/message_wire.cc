@@ -87,12 +87,15 @@ std::string PBGeneratedMessage::readText(PBCodedInputStream& in) const {
 void PBGeneratedMessage::readChild(Shared& place, const PBFieldDescriptor& field, PBCodedInputStream& in,
                                    const PBExtensionRegistry* registry) {
     const PBDescriptor& descriptor = *field.msgClass();
-    if (field.isRepeated() || !in.isMerging) in.payFor(sizeof(PBGeneratedMessage) + descriptor.storageSize);
+    const bool wasMerging = in.isMerging;
+    if (field.isRepeated()) in.isMerging = false;  // an element stays, with all that is in it
+    if (!in.isMerging) in.payFor(sizeof(PBGeneratedMessage) + descriptor.storageSize);
     ::new (&place) Shared(newMessage(descriptor));
     if (field.type == PBTypeGroup)
         in.readGroup(field.number, *place, registry);
     else
         in.readMessage(*place, registry);
+    in.isMerging = wasMerging;
 }
 
 void PBGeneratedMessage::readRepeated(const PBFieldDescriptor& field, PBCodedInputStream& in, const PBExtensionRegistry* registry) {

@@ -132,6 +132,12 @@ TEST(Wire, MessagesOfNothingDoNotFillTheMemory) {
     };
     EXPECT_EQ(parseFromData<TSTEverything>(repeated("ab 02 ac 02", 20000))->crowdArray().size(), 20000U);
     EXPECT_THROW(parseFromData<TSTEverything>(repeated("ab 02 ac 02", 1 << 19)), NSException);
+    const auto parseExtended = [](const Data& data) { return parseFromData<TSTExtended>(data, TSTEverythingRoot::extensionRegistry()); };
+    EXPECT_THROW(parseExtended(repeated("c2 06 00", 1 << 19)), NSException);
+    EXPECT_NO_THROW(parseExtended(repeated("aa 06 00", 1 << 19))) << "parts of one message";
+    std::string thirtyDeep;
+    for (int i = 0; i < 30; ++i) thirtyDeep = format(" 82 01 %02x", 3 * i) + thirtyDeep;
+    EXPECT_THROW(parseFromData<TSTEverything>(repeated("82 01 5d a2 02 5a" + thirtyDeep, 5000)), NSException) << "each part stays";
     EXPECT_THROW(parseFromData<TSTEverything>(repeated("1b 1b 1c 1c", 1 << 19)), NSException) << "groups that nobody knows";
 }
 
