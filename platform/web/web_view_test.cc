@@ -667,6 +667,7 @@ TEST(OlderWebView, ShowsAllOfWhatWouldScrollByItself) {
                  "</div>",
              "<div style='overflow:hidden'><pre style='max-height:50px;overflow:scroll'>" + repeated("code ", 50) + lines + "</pre></div>",
              "<pre style='overflow:auto'>" + repeated("code ", 50) + "<b id=last>\u2588\u2588\u2588</b></pre>",
+             repeated("<p>line", 50) + "<p><a style='overflow:hidden'><b id=last>\u2588\u2588\u2588</b></a>",
          }) {
         OlderView web;
         web.page("https://a.test/", page);

@@ -335,7 +335,9 @@ private:
         if (arrangesParts(*this))
             this->m_display = std::strstr(display, "inline") ? litehtml::display_inline_block : litehtml::display_block;
         const auto around = this->parent();
-        if (this->m_display != litehtml::display_inline || !around || !arrangesParts(*around)) return;
+        if (this->m_display != litehtml::display_inline) return;
+        this->m_overflow = litehtml::overflow_visible;  // it would cut what runs along with a text
+        if (!around || !arrangesParts(*around)) return;
         this->m_display = litehtml::display_inline_block;
         if (this->m_css_margins.right.val() == 0) this->m_css_margins.right.set_value(8, litehtml::css_units_px);
     }
@@ -458,7 +460,7 @@ public:
     }
     /// With its padding, a field as wide as its form would stand out of it.
     int render(int x, int y, int width, bool secondPass) override {
-        const int needed = el_image::render(x, y, width, secondPass), spare = std::clamp(needed - width, 0, m_pos.width);
+        const int needed = el_image::render(x, y, width, secondPass), spare = std::max(std::min(needed - width, m_pos.width), 0);
         m_pos.width -= spare;
         return needed - spare;
     }
