@@ -769,6 +769,8 @@ public:
         base = from.absoluteString();
     }
 
+    std::string resolve_color(const std::string& color) const override { return colorForEngine(color); }
+
     void get_client_rect(litehtml::position& client) const override { client = {0, 0, int(view_.width), int(view_.height)}; }
     void get_language(std::string& language, std::string& culture) const override { language = "en", culture = ""; }
 

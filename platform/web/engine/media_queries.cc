@@ -4,6 +4,7 @@
 
 #include "platform/base/format.h"
 #include "platform/base/text.h"
+#include "platform/web/engine/page_colors.h"
 
 namespace dulm {
 
@@ -54,7 +55,8 @@ public:
                 const std::string opening = trim(text);
                 const bool holdsRules = opening.starts_with('@');
                 understood += (holdsRules ? atRuleForEngine(opening) : opening) + "{";
-                understood += (holdsRules ? rules(level + 1) : declarations()) + "}\n";
+                const bool isOfElement = opening.find(":before") == opening.npos && opening.find(":after") == opening.npos;
+                understood += (holdsRules ? rules(level + 1) : declarations(isOfElement)) + "}\n";
             } else if (end == ';') {
                 understood += atRuleForEngine(trim(text)) + ";";
             } else if (end == '}' && level == 0) {
@@ -99,7 +101,7 @@ private:
     }
 
     /// The engine would take a rule in a rule for the next one.
-    std::string declarations() {
+    std::string declarations(bool areOfElement) {
         std::string understood;
         for (;;) {
             const auto [text, end] = next();
@@ -109,10 +111,18 @@ private:
             }
             const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, text.find(':'))));
             const bool isColor = name == "color" || name == "background" || name == "background-color";
-            understood += isColor ? replaceAll(text, "var(", variableOfColor) : text;
+            understood += !isColor ? text : areOfElement ? replaceAll(text, "var(", variableOfColor) : withPlainColor(text);
             if (end != ';') return understood;
             understood += ';';
         }
+    }
+
+    /// What stands before or after an element is the engine's own: nobody corrects its colours later.
+    static std::string withPlainColor(const std::string& declaration) {
+        const size_t value = declaration.find(':') + 1;
+        const bool isMore = declaration.find("url(") != declaration.npos || declaration.find("var(") != declaration.npos;
+        const std::string color = isMore ? "" : colorForEngine(std::string_view(declaration).substr(value));
+        return color.empty() ? declaration : declaration.substr(0, value) + color;
     }
 
     void skipBlock() {

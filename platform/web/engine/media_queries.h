@@ -10,7 +10,7 @@ namespace dulm {
 std::string mediaForEngine(std::string_view media);
 /// A style sheet as it understands it.
 std::string sheetForEngine(std::string_view sheet);
-/// Where a colour has "var(" there. The engine would look it up at once, and not notice when a later rule sets that variable.
+/// Where an element's colour has "var(" there. The engine would look it up at once, and not notice when a later rule sets that variable.
 inline constexpr std::string_view variableOfColor = "VAR(";
 
 }  // namespace dulm

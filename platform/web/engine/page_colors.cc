@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <numbers>
 
+#include "platform/base/format.h"
 #include "platform/base/text.h"
 
 namespace dulm {
@@ -72,6 +73,13 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     for (const std::string& word : words)
         if (const auto color = colorOfSheet(word)) return color;
     return {};
+}
+
+std::string colorForEngine(std::string_view text) {
+    const auto color = colorOfSheet(text);
+    if (!color) return "";
+    const auto [red, green, blue, alpha] = *color->getRed();
+    return format("rgba(%.0f,%.0f,%.0f,%.3f)", red * 255, green * 255, blue * 255, alpha);
 }
 
 }  // namespace dulm

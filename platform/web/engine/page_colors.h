@@ -1,5 +1,6 @@
 #pragma once
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "platform/graphics/color.h"
@@ -8,5 +9,7 @@ namespace dulm {
 
 /// A colour of a style sheet, by numbers. Of a gradient, or a mixture, the first in it. None for names, which the page engine knows.
 std::optional<UIColor> colorOfSheet(std::string_view text);
+/// The same in the one notation that the engine reads well. Empty for none.
+std::string colorForEngine(std::string_view text);
 
 }  // namespace dulm
