@@ -10,6 +10,8 @@
 
 namespace dulm {
 
+constexpr Duration untilNamesAreFound = 300ms;  // a new network's name server is known a moment after the way there
+
 PhoneNetwork::PhoneNetwork() : isScripted_(Process::current().engine.simulated()), scripted_{kSCNetworkReachabilityFlagsReachable, "0"} {}
 
 PhoneNetwork::~PhoneNetwork() {
@@ -118,7 +120,11 @@ bool PhoneNetwork::listen() {
     changes_ = mainQueue()->whenReadable(socket_, [this] {
         char news[8192];
         while (::recv(socket_, news, sizeof news, 0) > 0) {}  // that something has changed says enough
-        tellOfChanges();
+        if (std::exchange(isAboutToTell_, true)) return;
+        mainQueue()->after(untilNamesAreFound, weakly(this, [this] {
+                               isAboutToTell_ = false;
+                               tellOfChanges();
+                           }));
     });
     return true;
 }

@@ -69,6 +69,7 @@ private:
     std::vector<std::shared_ptr<Watch>> watches_;
     int socket_ = -1;  // on which the machine tells that routes have changed
     std::shared_ptr<DescriptorWatch> changes_;
+    bool isAboutToTell_ = false;
 };
 
 }  // namespace dulm

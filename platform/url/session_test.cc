@@ -545,7 +545,8 @@ TEST(Session, NoAnswerStopsTheOthers) {
 /// A server of names that says nothing about one of them until the test wakes it, or for long.
 struct SilentNameServer {
     std::atomic<bool> isAsked = false, wasGivenUp = false;
-    std::atomic<int> questions = 0;  // about another one, on which it is silent only once
+    std::atomic<int> questions = 0;            // about another one, on which it is silent only once
+    std::atomic<bool> isStillUnknown = false;  // to the phone, which has just come into its network
     std::binary_semaphore isWoken{0};
 } silentNameServer;
 
@@ -625,7 +626,7 @@ TEST(Session, WhoeverLeavesANetworkLeavesTheirConnectionsThere) {
         bool hasArrived = false;
         f.travelAfter(0ms, [&] { hasArrived = true; });
         EXPECT_TRUE(f.world.runUntil([&] { return hasArrived; }));
-        EXPECT_FALSE(f.world.phone.run(100ms, [] { return false; }));
+        EXPECT_FALSE(f.world.phone.run(200ms, [] { return false; }));
         EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(shop->url("/order"), "POST"))), "response 200, complete");
         const auto server = make<BluntServer>();
         server->pieceFor = [&](int) {
@@ -682,6 +683,25 @@ TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
         EXPECT_EQ(f.fetch(url), "response 200, complete");
         EXPECT_EQ(silentNameServer.questions, questions + 1) << "the name may lead elsewhere now";
         EXPECT_EQ(server->connections(), 2) << "a router may have forgotten the first one";
+    });
+}
+
+TEST(Session, WhatBeginsAnewInANetworkFindsItsNameServerThatComesLast) {
+    Traveller::run([](Traveller& f) {
+        const auto travel = [&] {
+            silentNameServer.isStillUnknown = true;
+            const char* const ways =
+                "ip route replace table local local 127.0.0.1 dev lo src 127.0.0.2 && ip route replace 192.0.2.1 dev lo src 127.0.0.2";
+            EXPECT_EQ(std::system(ways), 0);
+            f.world.phone.main->after(50ms, [] { silentNameServer.isStillUnknown = false; });
+        };
+        int requests = 0;
+        const auto server = make<HTTPServer>([&](auto&) {
+            const bool isLost = ++requests == 1;
+            if (isLost) f.world.phone.main->async(travel);
+            return ServerAnswer{.neverAnswers = isLost};
+        });
+        EXPECT_EQ(f.fetch(format("http://found-later.test:%d/", server->port())), "response 200, complete");
     });
 }
 
@@ -1478,6 +1498,8 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
         }
         return 0;
     }
+    if (host && std::string_view(host) == "found-later.test")
+        return dulm::silentNameServer.isStillUnknown ? EAI_AGAIN : systems("127.0.0.1", service, wanted, found);
     const bool isSilentAtFirst = host && std::string_view(host) == "silent-at-first.test";
     if (isSilentAtFirst && ++dulm::silentNameServer.questions > 1) return systems("127.0.0.1", service, wanted, found);
     if (isSilentAtFirst || (host && std::string_view(host) == "silent.test")) {
