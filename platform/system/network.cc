@@ -40,21 +40,31 @@ static std::string ownNetworkTowards(Address address) {
 }
 
 template <class Address>
-static bool goesFromElsewhereNow(int socket) {
+static bool goesFromElsewhereNow(int socket, bool isGoneForGood) {
     Address own{}, other{};
     socklen_t ownSize = sizeof own, otherSize = sizeof other;
     if (::getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownSize) != 0 ||
         ::getsockopt(socket, SOL_SOCKET, SO_PEERNAME, &other, &otherSize) != 0)  // it knows also whom a socket is still connecting to
         return false;
-    const std::string now = ownNetworkTowards(other);
-    return !now.empty() && now != networkOf(own);  // without any way there, the old one may come back
+    const std::string before = networkOf(own), now = ownNetworkTowards(other);
+    return now.empty() ? isGoneForGood && !before.empty() : now != before;
 }
 
 bool PhoneNetwork::hasLeftNetworkOf(int socket) {
     int family = 0;
     socklen_t size = sizeof family;
     ::getsockopt(socket, SOL_SOCKET, SO_DOMAIN, &family, &size);
-    return family == AF_INET ? goesFromElsewhereNow<sockaddr_in>(socket) : family == AF_INET6 && goesFromElsewhereNow<sockaddr_in6>(socket);
+    if (family == AF_INET) return goesFromElsewhereNow<sockaddr_in>(socket, current().hasLeftV4_);
+    return family == AF_INET6 && goesFromElsewhereNow<sockaddr_in6>(socket, current().hasLeftV6_);
+}
+
+/// While there is no way with one version of addresses, the old one may come back; but not in a network where the other's are new.
+void PhoneNetwork::lookAround() {
+    const Way now = way("");
+    const bool isNewV4 = !now.v4.empty() && std::exchange(lastV4_, now.v4) != now.v4;
+    const bool isNewV6 = !now.v6.empty() && std::exchange(lastV6_, now.v6) != now.v6;
+    hasLeftV4_ = now.v4.empty() && (isNewV6 || hasLeftV4_);
+    hasLeftV6_ = now.v6.empty() && (isNewV4 || hasLeftV6_);
 }
 
 PhoneNetwork::Way PhoneNetwork::Way::ofThisMachine(const std::string& host) {
@@ -130,6 +140,7 @@ bool PhoneNetwork::listen() {
 }
 
 void PhoneNetwork::tellOfChanges() {
+    lookAround();
     std::vector<std::shared_ptr<Watch>> watches;
     {
         std::lock_guard guard(lock_);

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <string>
@@ -59,6 +60,7 @@ private:
         Way told;
     };
     Way way(const std::string& host);
+    void lookAround();
     void tellOfChanges();
     bool listen();
 
@@ -70,6 +72,8 @@ private:
     int socket_ = -1;  // on which the machine tells that routes have changed
     std::shared_ptr<DescriptorWatch> changes_;
     bool isAboutToTell_ = false;
+    std::string lastV4_, lastV6_;  // this machine's own networks, or where it had some last
+    std::atomic<bool> hasLeftV4_ = false, hasLeftV6_ = false;
 };
 
 }  // namespace dulm

@@ -49,28 +49,56 @@ TEST(PhoneFacts, BackgroundTimeRunsOutOnlyBehindOtherApplications) {
 }
 
 /// In a network of the test's own, which only the system's administrator may make.
+struct Wifi {
+    static bool isDone(const std::string& command) { return std::system(command.c_str()) == 0; }
+    static void run(const std::function<void(int socket)>& test) {
+        bool isThere = false;
+        std::thread([&] {
+            isThere = unshare(CLONE_NEWNET) == 0 && isDone("ip link add wifi type veth peer name router && ip link set router up");
+            if (!isThere) return;
+            EXPECT_TRUE(isDone("ip link set wifi up && ip addr add 2001:db8:1::9/64 dev wifi nodad && ip -6 route add default dev wifi"));
+            const int socket = ::socket(AF_INET6, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+            sockaddr_in6 server{.sin6_family = AF_INET6, .sin6_port = htons(80)};
+            inet_pton(AF_INET6, "2001:db8:5::5", &server.sin6_addr);
+            EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&server), sizeof server), -1);
+            EXPECT_EQ(errno, EINPROGRESS);
+            const RealWorld world;
+            test(socket);
+            ::close(socket);
+        }).join();
+        if (!isThere) GTEST_SKIP();
+    }
+};
+
 TEST(PhoneFacts, AnAddressThatComesBackIsTheSameNetwork) {
-    const auto isDone = [](const char* command) { return std::system(command) == 0; };
-    bool isThere = false;
-    std::thread([&] {
-        isThere = unshare(CLONE_NEWNET) == 0 && isDone("ip link add wifi type veth peer name router && ip link set router up");
-        if (!isThere) return;
-        EXPECT_TRUE(isDone("ip link set wifi up && ip addr add 2001:db8:1::9/64 dev wifi nodad && ip -6 route add default dev wifi"));
-        const int socket = ::socket(AF_INET6, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-        sockaddr_in6 server{.sin6_family = AF_INET6, .sin6_port = htons(80)};
-        inet_pton(AF_INET6, "2001:db8:5::5", &server.sin6_addr);
-        EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&server), sizeof server), -1);
-        EXPECT_EQ(errno, EINPROGRESS);
+    Wifi::run([](int socket) {
         EXPECT_TRUE(
-            isDone("ip link set wifi down && ip link set wifi up && ip addr add fe80::9/64 dev wifi nodad && "
-                   "ip addr add 2001:db8:1::9/64 dev wifi && ip -6 route add default dev wifi"));
+            Wifi::isDone("ip link set wifi down && ip link set wifi up && ip addr add fe80::9/64 dev wifi nodad && "
+                         "ip addr add 2001:db8:1::9/64 dev wifi && ip -6 route add default dev wifi"));
         EXPECT_FALSE(PhoneNetwork::hasLeftNetworkOf(socket)) << "its address isn't certain yet";
         EXPECT_TRUE(
-            isDone("ip addr flush dev wifi && ip addr add 2001:db8:2::9/64 dev wifi nodad && ip -6 route replace default dev wifi"));
+            Wifi::isDone("ip addr flush dev wifi && ip addr add 2001:db8:2::9/64 dev wifi nodad && ip -6 route replace default dev wifi"));
         EXPECT_TRUE(PhoneNetwork::hasLeftNetworkOf(socket));
-        ::close(socket);
-    }).join();
-    if (!isThere) GTEST_SKIP();
+    });
+}
+
+TEST(PhoneFacts, AnotherNetworkWithoutNewerAddressesBringsNoneBack) {
+    Wifi::run([](int socket) {
+        int changes = 0;
+        const auto ear = make<NSObject>();
+        const auto isLeftAfter = [&](const std::string& commands) {
+            const int before = changes;
+            EXPECT_TRUE(Wifi::isDone(commands));
+            EXPECT_TRUE(Process::current().run(60s, [&] { return changes != before; }));
+            return PhoneNetwork::hasLeftNetworkOf(socket);
+        };
+        const std::string older = "ip addr add 10.0.%d.2/24 dev wifi && ip route add default dev wifi";
+        PhoneNetwork::current().whenNetworkChanges(ear, [&] { ++changes; });
+        EXPECT_FALSE(Process::current().run(10ms, [] { return false; }));
+        EXPECT_FALSE(isLeftAfter(format(older, 1)));
+        EXPECT_FALSE(isLeftAfter("ip link set wifi down && ip link set wifi up && ip route add default dev wifi")) << "they come later";
+        EXPECT_TRUE(isLeftAfter("ip -4 addr flush dev wifi && " + format(older, 2)));
+    });
 }
 
 TEST(PhoneFacts, AChangeOfCarrierIsToldWhileTheAskerLives) {
