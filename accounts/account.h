@@ -110,6 +110,7 @@ public:
     void wasDecidedElsewhere(JEUDecision decision, bool yes);
     bool areDecisionsKnown() const;  // false while the disk can't be read
     void forgetDecisions();          // with the account
+    Ref withUntoldNosOnly() const;   // for who may come back and is forgotten but for them; null where there are none
     bool takeOverFormerDecisions();  // from an older version's file; whether there were any
 
     // The assistant

@@ -297,6 +297,29 @@ TEST_F(Accounts, WhoAwaitsANewPasswordIsForgottenWhenTheNextUserLeavesByChoice) 
     EXPECT_THAT(controller().accounts(), ElementsAre(ada));
 }
 
+TEST_F(Accounts, ANoThatTheServiceHasNotHeardOutlastsWhoHadThePhoneMeanwhile) {
+    constexpr auto history = JEUDecision::LocationHistory, cards = JEUDecision::VeyCards;
+    const auto ada = signIn();
+    ada->setProfileName("Ada");
+    for (const auto decision : {history, cards}) {
+        ada->decide(decision, true);
+        ada->wasTold(decision, true);
+    }
+    ada->decide(history, false);
+    accountsService()->revokeEverythingOf(sampleUser());
+    send();
+    for (int turn = 0; turn < 2; ++turn) {
+        signIn(secondUser());
+        manager().removeCurrentAccountFromSource(JEUAccountSource::Settings);
+        relaunch();
+    }
+    const auto again = signIn();
+    again->wasDecidedElsewhere(history, true);  // the service still has the old yes
+    EXPECT_FALSE(again->hasAgreedTo(history));
+    EXPECT_TRUE(again->isUntold(history));
+    EXPECT_FALSE(again->isUntold(cards)) << "nobody has said no to them";
+}
+
 TEST_F(Accounts, ADamagedKeychainIsKeptForWhoeverMayMendIt) {
     signIn();
     const std::string key = Keychain::keychain().folder + "/key";

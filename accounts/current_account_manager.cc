@@ -97,10 +97,14 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
     });
 }
 
-/// They are remembered until somebody else has the phone, or the guest by choice.
+/// They are remembered until somebody else has the phone, or the guest by choice. A no that their service hasn't heard yet stays, or its
+/// old yes would be theirs again when they come back.
 void Manager::forgetWhoAwaitsPassword() {
     for (auto& account : accountsController->accounts()) {
         if (!account->isRefused() || account->identity()) continue;
+        const auto rest = account->withUntoldNosOnly();
+        if (rest && rest->dictionaryRepresentation() == account->dictionaryRepresentation()) continue;  // forgotten already
+        if (rest) accountsController->addAccount(rest);
         removeDamagedFiles();
         accountsController->removeAccount(account);
     }

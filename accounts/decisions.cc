@@ -70,6 +70,15 @@ void JEUAccount::forgetDecisions() {
     for (const JEUDecision decision : allDecisions) yesOf(identityUserID(), decision).set({});
 }
 
+JEUAccount::Ref JEUAccount::withUntoldNosOnly() const {
+    const auto rest = make<JEUAccount>(identityUserID());
+    for (const JEUDecision decision : allDecisions)
+        if (isUntold(decision) && !hasAgreedTo(decision)) rest->setKnownToService(decision, false);
+    if (rest->saved(KnownToServices).isNull()) return nullptr;
+    rest->setRefused(isRefused());
+    return rest;
+}
+
 bool JEUAccount::takeOverFormerDecisions() {
     const std::string userID = identityUserID();
     if (userID.empty()) return false;

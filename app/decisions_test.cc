@@ -247,7 +247,6 @@ TEST(ApplicationDecisions, ANoHoldsThoughDiskServiceAndProgramFailAtOnce) {
     EXPECT_FALSE(JEUAccount::currentAccount()->hasAgreedTo(history));
 }
 
-/// Those versions never told the service of the yes on the assistant's card, and left the history to the service alone.
 TEST(ApplicationDecisions, ASecondTapOnTheWayToAQuestionIsNoYes) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
@@ -262,6 +261,7 @@ TEST(ApplicationDecisions, ASecondTapOnTheWayToAQuestionIsNoYes) {
     EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory));
 }
 
+/// Those versions never told the service of the yes on the assistant's card, and left the history to the service alone.
 TEST(ApplicationDecisions, WhatWasSaidToAnOlderVersionHolds) {
     for (const bool yes : {true, false}) {
         SCOPED_TRACE(yes);
