@@ -247,18 +247,41 @@ TEST(ApplicationDecisions, ANoHoldsThoughDiskServiceAndProgramFailAtOnce) {
     EXPECT_FALSE(JEUAccount::currentAccount()->hasAgreedTo(history));
 }
 
+void tapTwice(ApplicationWorld& world, const std::string& name) {
+    ASSERT_TRUE(world.sees(name));
+    const CGPoint place = User::middleOf(*world.user.find(name));
+    world.user.tap(place);
+    world.run(500ms);
+    world.user.tap(place);
+    world.run(2s);
+}
+
 TEST(ApplicationDecisions, ASecondTapOnTheWayToAQuestionIsNoYes) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
     const auto account = world.signIn();
     account->setOptedInToVey(true);
-    ASSERT_TRUE(world.tap("Settings") && world.tap("Location, O…") && world.sees("Location History"));
-    const CGPoint place = User::middleOf(*world.user.find("Location History"));
-    world.user.tap(place);
-    world.run(500ms);
-    world.user.tap(place);
-    world.run(2s);
+    ASSERT_TRUE(world.tap("Settings") && world.tap("Location, O…"));
+    tapTwice(world, "Location History");
     EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory));
+}
+
+TEST(ApplicationDecisions, ASecondTapOnTheWayToTheAccountsChoosesNoOther) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    const auto ben = world.signIn(services::secondUser());
+    world.signIn();
+    serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(ben->identity(), JEUAccountSource::Tests);
+    ASSERT_TRUE(world.tap("Settings"));
+    tapTwice(world, ben->username());
+    EXPECT_EQ(JEUAccount::currentAccount(), ben);
+}
+
+TEST(ApplicationDecisions, ASecondTapOnMoreLooksForNoNewWatch) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    tapTwice(world, "More");
+    EXPECT_TRUE(world.user.find("Pair a watch again"));
 }
 
 /// Those versions never told the service of the yes on the assistant's card, and left the history to the service alone.

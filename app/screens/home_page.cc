@@ -33,10 +33,7 @@ void BXEHomePageController::viewDidLoad() {
                           [this] { userDidSelectMoreButton(); }));
     cards_.push_back(card(BWLIcon::imageWithType(BWLIconSettings), localizedStringForKey("HOME_SETTINGS", "Settings"),
                           [this] { JEUSettingsViewController::rootInstance()->showSettingsInViewController(strong(this)); }));
-    pairAgainButton_ = flatButton(pairAgainTitle(), [this] {
-        ignoreSecondTap();  // a watch may come up there
-        showPairingFlow(true);
-    });
+    pairAgainButton_ = flatButton(pairAgainTitle(), [this] { showPairingFlow(true); });
     showOverflowButton();
     bluetooth_ = make<CBCentralManager>(weak(this), mainQueue());
     showState();
@@ -94,6 +91,7 @@ void BXEHomePageController::showOverflowButton() {
 }
 
 void BXEHomePageController::showOverflowMenu(UIView& button) {
+    ignoreSecondTap();  // its first item comes up there
     if (!overflowMenu_) {
         overflowMenu_ = make<JEUOverflowMenuController>();
         overflowMenu_->addItemWithTitle(pairAgainTitle(), "pair", Job(weakly(this, [this] { showPairingFlow(true); })));
@@ -110,7 +108,9 @@ void BXEHomePageController::showHelpOnLocation() {
 }
 
 void BXEHomePageController::showPairingFlow(bool animated) {
-    if (!presentedViewController()) presentViewController(make<JEUPairingFlowViewController>(), animated);
+    if (presentedViewController()) return;
+    if (animated) ignoreSecondTap();  // a watch may come up there
+    presentViewController(make<JEUPairingFlowViewController>(), animated);
 }
 
 void BXEHomePageController::showHelpForOldSystem() {

@@ -255,6 +255,18 @@ TEST(StoreScreen, SaysThatItCantReachTheStoreAndRecoversByItself) {
     }
 }
 
+TEST(StoreScreen, ASecondTapOnAFaceInstallsNothing) {
+    ScreensWorld world;
+    world.showInstalled();
+    ASSERT_TRUE(world.tap(storeButton) && world.sees("Harbour"));
+    const CGPoint place = User::middleOf(*world.user.find("Harbour"));
+    world.user.tap(place);
+    world.run(500ms);
+    world.user.tap(place);
+    world.run(5s);
+    EXPECT_TRUE(world.user.find("INSTALL"));
+}
+
 TEST(StoreScreen, AnInstallationThatWaitsForTheWatchSaysSoAndCanBeCalledOff) {
     ScreensWorld world;
     world.showInstalled();
