@@ -782,6 +782,10 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
              Case{"color: var(--no, #00f); background: color-mix(in srgb, #0f0 90%, white)", 0x0000ff, 0x00ff00},
              Case{"color: transparent; background: linear-gradient(#f00, #fff); -webkit-background-clip: text", 0xff0000, 0xffffff},
              Case{"background-image: linear-gradient(#00f, #fff)", 0xff0000, 0x0000ff},
+             Case{"color: white; background: #00f url(x) center/cover no-repeat", 0xffffff, 0x0000ff},
+             Case{"color: white; background: #00f none repeat scroll 0 0", 0xffffff, 0x0000ff},
+             Case{"color: white; background: linear-gradient(transparent, Navy, red)", 0xffffff, 0x000080},
+             Case{"color: white; background-color: 0000ff", 0xffffff, 0x0000ff},
              Case{"color: new-color(1); background: new-color(1)", 0x008000, 0xffffff},
              Case{"color: inherit; background: initial", 0x008000, 0xffffff},
          }) {

@@ -205,14 +205,11 @@ private:
     }
     std::optional<litehtml::web_color> colorFrom(const char* text) const {
         const std::string value = withVariables(replaceAll(text, variableOfColor, "var("));
-        if (const auto color = colorOfSheet(value)) {
-            const auto part = [](double share) { return litehtml::byte(std::lround(share * 255)); };
-            const auto [red, green, blue, alpha] = *color->getRed();
-            return litehtml::web_color(part(red), part(green), part(blue), part(alpha));
-        }
-        auto* container = this->get_document()->container();
-        if (litehtml::web_color::resolve_name(value.c_str(), container).empty()) return {};
-        return litehtml::web_color::from_string(value.c_str(), container);
+        const auto color = colorOfSheet(value);
+        if (!color) return {};
+        const auto part = [](double share) { return litehtml::byte(std::lround(share * 255)); };
+        const auto [red, green, blue, alpha] = *color->getRed();
+        return litehtml::web_color(part(red), part(green), part(blue), part(alpha));
     }
     /// Each "var(--name, other)" gives way to what it stands for.
     std::string withVariables(std::string text) const {
@@ -821,7 +818,7 @@ private:
         if (tag == "a") return counted((litehtml::el_anchor*)nullptr);
         if (tag == "br") return std::make_shared<litehtml::el_break>(document);
         if (tag == "img" && node && isLost(*node)) return makeWords(wordsFor(*node), document);
-        if (tag == "img") return std::make_shared<litehtml::el_image>(document);
+        if (tag == "img") return std::make_shared<Colored<litehtml::el_image>>(document);
         if (tag == "style") return std::make_shared<litehtml::el_style>(document);
         if (tag == "link") return std::make_shared<litehtml::el_link>(document);
         if (tag == "p") return counted((litehtml::el_para*)nullptr);
@@ -857,6 +854,10 @@ private:
         return html;
     }
 
+    static std::string attributeForEngine(const std::string& name, const std::string& value) {
+        return name == "media" ? mediaForEngine(value) : name == "style" ? styleForEngine(value) : value;
+    }
+
     void writeForEngine(const WebNode& node, std::string& html, int64_t numberInList = 0) {
         static const std::set<std::string, std::less<>> neverShows{
             "script", "template", "iframe", "frame", "frameset", "object",  "embed",    "applet",   "audio", "video", "canvas",
@@ -879,7 +880,7 @@ private:
             if (name == "colspan" || name == "rowspan")
                 html += " " + name + "=\"" + std::to_string(std::clamp<int64_t>(integerFromText(value), 1, 1000)) + "\"";
             else if (name != idAttribute && !name.starts_with("on"))
-                html += " " + name + "=\"" + htmlEscaped(name == "media" ? mediaForEngine(value) : value) + "\"";
+                html += " " + name + "=\"" + htmlEscaped(attributeForEngine(name, value)) + "\"";
         if (node.tag == "li") html += " list_index=\"" + std::to_string(numberInList) + "\"";
         html += ">";
         if (isVoidElement(node.tag) || isDrawingWithWords) return;

@@ -67,6 +67,27 @@ public:
         }
     }
 
+    /// The engine would take a rule in a rule for the next one.
+    std::string declarations(bool areOfElement) {
+        std::string understood;
+        for (;;) {
+            const auto [text, end] = next();
+            if (end == '{') {
+                skipBlock();
+                continue;
+            }
+            const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, text.find(':'))));
+            const bool isColor = name == "color" || name == "background" || name == "background-color";
+            const std::string declaration = name == "background" ? withColorLast(text, areOfElement) : text;
+            if (isColor && areOfElement)
+                understood += replaceAll(declaration, "var(", variableOfColor);
+            else
+                understood += isColor && declaration == text ? withPlainColor(text) : declaration;
+            if (end != ';') return understood;
+            understood += ';';
+        }
+    }
+
 private:
     struct Statement {
         std::string text;  // without comments
@@ -100,21 +121,19 @@ private:
         return std::min(end + 1, rest.size());
     }
 
-    /// The engine would take a rule in a rule for the next one.
-    std::string declarations(bool areOfElement) {
-        std::string understood;
-        for (;;) {
-            const auto [text, end] = next();
-            if (end == '{') {
-                skipBlock();
-                continue;
-            }
-            const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, text.find(':'))));
-            const bool isColor = name == "color" || name == "background" || name == "background-color";
-            understood += !isColor ? text : areOfElement ? replaceAll(text, "var(", variableOfColor) : withPlainColor(text);
-            if (end != ';') return understood;
-            understood += ';';
+    /// The engine takes the last word that it doesn't know for a background's colour, were it "none" or "cover".
+    static std::string withColorLast(const std::string& declaration, bool isOfElement) {
+        const size_t value = declaration.find(':') + 1, end = std::min(declaration.rfind("!important"), declaration.size());
+        if (trim(std::string_view(declaration).substr(value, end - value)).find(' ') == std::string::npos) return declaration;
+        std::string words = "any(";
+        for (size_t at = value; at < end;) {
+            const size_t address = std::min(declaration.find("url(", at), end);
+            words += declaration.substr(at, address - at);
+            at = std::min(declaration.find(')', address), end - 1) + 1;
         }
+        words += ")";
+        const bool isLater = isOfElement && words.find("var(") != words.npos;
+        return declaration.substr(0, end) + " " + (isLater ? words : colorForEngine(words)) + declaration.substr(end);
     }
 
     /// What stands before or after an element is the engine's own: nobody corrects its colours later.
@@ -149,5 +168,6 @@ private:
 }  // namespace
 
 std::string sheetForEngine(std::string_view sheet) { return SheetReader(sheet).rules(); }
+std::string styleForEngine(std::string_view style) { return SheetReader(style).declarations(true); }
 
 }  // namespace dulm

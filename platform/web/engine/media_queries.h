@@ -10,6 +10,8 @@ namespace dulm {
 std::string mediaForEngine(std::string_view media);
 /// A style sheet as it understands it.
 std::string sheetForEngine(std::string_view sheet);
+/// The same for what an element says of itself.
+std::string styleForEngine(std::string_view style);
 /// Where an element's colour has "var(" there. The engine would look it up at once, and not notice when a later rule sets that variable.
 inline constexpr std::string_view variableOfColor = "VAR(";
 

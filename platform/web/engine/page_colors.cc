@@ -1,5 +1,7 @@
 #include "platform/web/engine/page_colors.h"
 
+#include <litehtml/litehtml.h>
+
 #include <cmath>
 #include <cstdlib>
 #include <numbers>
@@ -56,7 +58,11 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     const std::string all = lowercaseAscii(trim(text.substr(0, longest)));
     if (all.starts_with('#')) return colorFromHex(std::string_view(all).substr(1));
     const size_t open = all.find('(');
-    if (open == all.npos) return {};
+    if (open == all.npos) {
+        const std::string named = litehtml::web_color::resolve_name(all.c_str(), nullptr);
+        if (!named.empty()) return colorOfSheet(named);
+        return all.size() == 6 ? colorFromHex(all) : std::nullopt;  // as older pages write it in attributes
+    }
     const std::string kind = all.substr(0, open);
     const std::vector<std::string> words = wordsOf(std::string_view(all).substr(open + 1, all.rfind(')') - open - 1));
     const auto part = [&](size_t index, double whole) {
@@ -70,9 +76,10 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
         const double hue = part(2, 360) * 2 * std::numbers::pi;
         return colorFromOklab(part(0, 1), part(1, 1) * std::cos(hue), part(1, 1) * std::sin(hue), part(3, 1));
     }
+    std::optional<UIColor> most;
     for (const std::string& word : words)
-        if (const auto color = colorOfSheet(word)) return color;
-    return {};
+        if (const auto color = colorOfSheet(word); color && (!most || color->getRed()->alpha > most->getRed()->alpha)) most = color;
+    return most;
 }
 
 std::string colorForEngine(std::string_view text) {
