@@ -321,7 +321,9 @@ TEST_F(Accounts, ANoThatTheServiceHasNotHeardOutlastsWhoHadThePhoneMeanwhile) {
 }
 
 TEST_F(Accounts, ADamagedKeychainIsKeptForWhoeverMayMendIt) {
+    const auto ben = signIn(secondUser());
     signIn();
+    ben->setRefused(true);
     const std::string key = Keychain::keychain().folder + "/key";
     phone->end();
     ASSERT_TRUE(NSFileManager::defaultManager().remove(key));

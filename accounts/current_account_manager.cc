@@ -79,7 +79,8 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
         if (completion) completion();
         return;
     }
-    if (!previous || !previous->isRefused()) forgetWhoAwaitsPassword();
+    const bool isByChoice = source != JEUAccountSource::IdentityRemoved && !(previous && previous->isRefused());
+    if (isByChoice) forgetWhoAwaitsPassword();
     if (previous) previous->signOut();
     if (identity) {
         signInAccountOf(*identity, source);
