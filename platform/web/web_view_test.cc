@@ -784,6 +784,7 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
              Case{"background-image: linear-gradient(#00f, #fff)", 0xff0000, 0x0000ff},
              Case{"color: white; background: #00f url(x) center/cover no-repeat", 0xffffff, 0x0000ff},
              Case{"color: white; background: #00f none repeat scroll 0 0", 0xffffff, 0x0000ff},
+             Case{"color: white; background: url(data:image/png;base64,AAA=) #00f", 0xffffff, 0x0000ff},
              Case{"color: white; background: linear-gradient(transparent, Navy, red)", 0xffffff, 0x000080},
              Case{"color: white; background-color: 0000ff", 0xffffff, 0x0000ff},
              Case{"color: new-color(1); background: new-color(1)", 0x008000, 0xffffff},

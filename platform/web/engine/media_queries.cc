@@ -133,7 +133,8 @@ private:
         }
         words += ")";
         const bool isLater = isOfElement && words.find("var(") != words.npos;
-        return declaration.substr(0, end) + " " + (isLater ? words : colorForEngine(words)) + declaration.substr(end);
+        const size_t readable = declaration.find(';') < end ? value : end;  // at one in an address it would stop
+        return declaration.substr(0, readable) + " " + (isLater ? words : colorForEngine(words)) + declaration.substr(end);
     }
 
     /// What stands before or after an element is the engine's own: nobody corrects its colours later.
