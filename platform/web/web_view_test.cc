@@ -787,6 +787,7 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
              Case{"color: white; background: url(data:image/png;base64,AAA=) #00f", 0xffffff, 0x0000ff},
              Case{"color: white; background: linear-gradient(transparent, Navy, red)", 0xffffff, 0x000080},
              Case{"color: white; background-color: 0000ff", 0xffffff, 0x0000ff},
+             Case{"color: blue; background: linear-gradient(#00f, #00f) 0 100%/100% 1px no-repeat", 0x0000ff, 0xffffff},
              Case{"color: new-color(1); background: new-color(1)", 0x008000, 0xffffff},
              Case{"color: inherit; background: initial", 0x008000, 0xffffff},
          }) {

@@ -179,6 +179,11 @@ public:
             setInk(colorFrom(ink));
         }
         const auto inkAround = [&] { return this->get_color("color", true, this->get_document()->get_def_color()); };
+        if (behind.alpha > 0 && (says("background-color", "gradient") || says("background-image", "gradient"))) {
+            const litehtml::web_color ink = inkAround();
+            const bool isLine = ink.red == behind.red && ink.green == behind.green && ink.blue == behind.blue;
+            if (isLine) behind.alpha = 0;  // along the text
+        }
         auto& borders = this->m_css_borders;
         correct("border-left-color", borders.left.color, inkAround), correct("border-right-color", borders.right.color, inkAround);
         correct("border-top-color", borders.top.color, inkAround), correct("border-bottom-color", borders.bottom.color, inkAround);

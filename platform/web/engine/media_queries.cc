@@ -132,7 +132,7 @@ private:
             at = std::min(declaration.find(')', address), end - 1) + 1;
         }
         words += ")";
-        const bool isLater = isOfElement && words.find("var(") != words.npos;
+        const bool isLater = isOfElement && (words.find("var(") != words.npos || words.find("gradient(") != words.npos);
         const size_t readable = declaration.find(';') < end ? value : end;  // at one in an address it would stop
         return declaration.substr(0, readable) + " " + (isLater ? words : colorForEngine(words)) + declaration.substr(end);
     }
