@@ -276,13 +276,15 @@ TEST_F(Accounts, ARefusedRefreshTokenSignsOut) {
 TEST_F(Accounts, WhoAwaitsANewPasswordIsRememberedUntilThePhoneIsSomebodyElses) {
     for (const User* next : {&sampleUser(), &secondUser()}) {
         signIn()->addRecentPlaceSuggestion(Data("a café"));
+        for (const bool yes : {true, false}) JEUAccount::currentAccount()->decide(JEUDecision::MailCards, yes);  // no service hears of them
         accountsService()->revokeEverythingOf(sampleUser());
         send();
         relaunch();
         ASSERT_FALSE(JEUAccount::isSignedIn());
         signIn(*next);
         const auto ada = controller().accountForIdentityID(sampleUser().id);
-        EXPECT_EQ(ada && ada->recentPlaceSuggestionsData().size() == 1, next == &sampleUser());
+        EXPECT_EQ(ada != nullptr, next == &sampleUser());
+        if (ada) { EXPECT_EQ(ada->recentPlaceSuggestionsData().size(), 1U); }
     }
 }
 

@@ -37,6 +37,7 @@ void JEUAccount::keepDecision(JEUDecision decision, bool yes, const Value& known
 // account, where a full disk keeps the old content: after a kill, a no is then still to be told.
 
 bool JEUAccount::isUntold(JEUDecision decision) const {
+    if (decision == JEUDecision::MailCards) return false;  // only the phone acts on it
     const Value known = saved(KnownToServices)[nameOf(decision)];
     return hasAgreedTo(decision) ? !known.boolean() : !known.isNull();
 }
