@@ -20,10 +20,11 @@ PhoneNetwork::~PhoneNetwork() {
 }
 
 static std::string networkOf(const sockaddr_in& own) { return {reinterpret_cast<const char*>(&own.sin_addr), sizeof own.sin_addr}; }
-/// Without the half that a machine chooses anew from time to time. Empty for its address on the link alone, which it shows for a moment,
-/// until it knows that it is the only one with the other.
+/// Without the half that a machine chooses anew from time to time. Empty for its addresses on the link or in the house alone, which it
+/// shows for a moment, until it knows that it is the only one with the other.
 static std::string networkOf(const sockaddr_in6& own) {
-    const bool isOnlyHere = IN6_IS_ADDR_LINKLOCAL(&own.sin6_addr) || IN6_IS_ADDR_LOOPBACK(&own.sin6_addr);
+    const bool isOfThisHouse = (own.sin6_addr.s6_addr[0] & 0xfe) == 0xfc;
+    const bool isOnlyHere = isOfThisHouse || IN6_IS_ADDR_LINKLOCAL(&own.sin6_addr) || IN6_IS_ADDR_LOOPBACK(&own.sin6_addr);
     return isOnlyHere ? "" : std::string(reinterpret_cast<const char*>(&own.sin6_addr), 8);
 }
 

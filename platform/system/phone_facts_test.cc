@@ -76,6 +76,8 @@ TEST(PhoneFacts, AnAddressThatComesBackIsTheSameNetwork) {
             Wifi::isDone("ip link set wifi down && ip link set wifi up && ip addr add fe80::9/64 dev wifi nodad && "
                          "ip addr add 2001:db8:1::9/64 dev wifi && ip -6 route add default dev wifi"));
         EXPECT_FALSE(PhoneNetwork::hasLeftNetworkOf(socket)) << "its address isn't certain yet";
+        EXPECT_TRUE(Wifi::isDone("ip addr add fd00:1::9/64 dev wifi nodad"));
+        EXPECT_FALSE(PhoneNetwork::hasLeftNetworkOf(socket)) << "only the one for the house is";
         EXPECT_TRUE(
             Wifi::isDone("ip addr flush dev wifi && ip addr add 2001:db8:2::9/64 dev wifi nodad && ip -6 route replace default dev wifi"));
         EXPECT_TRUE(PhoneNetwork::hasLeftNetworkOf(socket));
