@@ -131,13 +131,21 @@ bool PhoneNetwork::listen() {
     changes_ = mainQueue()->whenReadable(socket_, [this] {
         char news[8192];
         while (::recv(socket_, news, sizeof news, 0) > 0) {}  // that something has changed says enough
-        if (std::exchange(isAboutToTell_, true)) return;
-        mainQueue()->after(untilNamesAreFound, weakly(this, [this] {
-                               isAboutToTell_ = false;
-                               tellOfChanges();
-                           }));
+        tellWhenCalm();
     });
     return true;
+}
+
+/// Once the way out has stood for a moment, however often others, such as this machine's virtual ones, come and go beside it.
+void PhoneNetwork::tellWhenCalm() {
+    const Way now = way("");
+    if (soon_ && now == lastSeen_) return;
+    if (soon_) soon_->invalidate();
+    lastSeen_ = now;
+    soon_ = mainQueue()->after(untilNamesAreFound, weakly(this, [this] {
+                                   soon_ = nullptr;
+                                   way("") == lastSeen_ ? tellOfChanges() : tellWhenCalm();
+                               }));
 }
 
 void PhoneNetwork::tellOfChanges() {

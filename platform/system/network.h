@@ -49,6 +49,7 @@ private:
         std::string v4, v6;  // this machine's own networks on it
 
         static Way ofThisMachine(const std::string& host);
+        bool operator==(const Way&) const = default;
         bool hasLeft(const Way& before) const {
             return flags != before.flags || (!before.v4.empty() && v4 != before.v4) || (!before.v6.empty() && v6 != before.v6);
         }
@@ -61,6 +62,7 @@ private:
     };
     Way way(const std::string& host);
     void lookAround();
+    void tellWhenCalm();
     void tellOfChanges();
     bool listen();
 
@@ -71,7 +73,8 @@ private:
     std::vector<std::shared_ptr<Watch>> watches_;
     int socket_ = -1;  // on which the machine tells that routes have changed
     std::shared_ptr<DescriptorWatch> changes_;
-    bool isAboutToTell_ = false;
+    Way lastSeen_;
+    std::shared_ptr<Timer> soon_;  // when it tells of that
     std::string lastV4_, lastV6_;  // this machine's own networks, or where it had some last
     std::atomic<bool> hasLeftV4_ = false, hasLeftV6_ = false;
 };

@@ -646,8 +646,11 @@ TEST(Session, WhoeverStillConnectsConnectsFromTheNewNetwork) {
         ASSERT_TRUE(!::bind(listener, any, size) && !::listen(listener, 0) && !::getsockname(listener, any, &size));
         ASSERT_EQ(::connect(guest, any, size), 0) << "who fills the house: the next one hears nothing";
         const std::string url = format("http://127.0.0.1:%d/", ntohs(address.sin_port));
+        bool hasArrived = false;
         std::thread server;
-        f.travelAfter(1100ms, [&] {  // the system knocks again after one second, and after three
+        const auto ear = make<NSObject>();
+        PhoneNetwork::current().whenNetworkChanges(ear, [&] {  // until then, nobody opens
+            if (!hasArrived || server.joinable()) return;
             server = std::thread([&] {
                 ::close(::accept(listener, nullptr, nullptr));
                 const int next = ::accept(listener, any, &size);
@@ -657,6 +660,7 @@ TEST(Session, WhoeverStillConnectsConnectsFromTheNewNetwork) {
                 ::close(next);
             });
         });
+        f.travelAfter(100ms, [&] { hasArrived = true; });
         EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo(url, "POST"))), "response 200, complete");
         server.join();
         EXPECT_EQ(ntohl(address.sin_addr.s_addr) & 0xff, 2u);
@@ -693,12 +697,15 @@ TEST(Session, WhatBeginsAnewInANetworkFindsItsNameServerThatComesLast) {
             const char* const ways =
                 "ip route replace table local local 127.0.0.1 dev lo src 127.0.0.2 && ip route replace 192.0.2.1 dev lo src 127.0.0.2";
             EXPECT_EQ(std::system(ways), 0);
-            f.world.phone.main->after(50ms, [] { silentNameServer.isStillUnknown = false; });
+            f.world.phone.main->after(150ms, [] { silentNameServer.isStillUnknown = false; });
         };
         int requests = 0;
         const auto server = make<HTTPServer>([&](auto&) {
             const bool isLost = ++requests == 1;
-            if (isLost) f.world.phone.main->async(travel);
+            if (isLost) {
+                EXPECT_EQ(std::system("ip addr add 127.0.0.9 dev lo"), 0) << "other news, shortly before";
+                f.world.phone.main->after(200ms, travel);
+            }
             return ServerAnswer{.neverAnswers = isLost};
         });
         EXPECT_EQ(f.fetch(format("http://found-later.test:%d/", server->port())), "response 200, complete");
