@@ -88,7 +88,9 @@ LabelText JEUSettingsAccountCellContentView::detailTextFromObject(const NSObject
     const auto manager = serviceInstance<JEUCurrentAccountManager>();
     const bool isGuestByChoice = !manager || !manager->shouldPromptPreference();
     const auto known = isGuestByChoice ? std::vector<JEUAccount::Ref>() : manager->accountsController->accounts();
-    const bool wasRefused = std::ranges::any_of(known, [](auto& account) { return account->isRefused(); });  // after a new password, say
+    // After a new password, say. Who has been forgotten since, but for a "no", has no name either.
+    const bool wasRefused =
+        std::ranges::any_of(known, [](auto& account) { return account->isRefused() && !account->profileName().empty(); });
     return wasRefused ? localizedStringForKey("SIGN_IN_AGAIN", "You were signed out. Sign in again.") : "";
 }
 

@@ -234,6 +234,13 @@ TEST(SettingsList, WhoHasLeftByChoiceWasNotSignedOut) {
         world.run(1s);
         EXPECT_EQ(world.user.find("You were signed out. Sign in again.") != nullptr, source == JEUAccountSource::IdentityRemoved);
     }
+    const auto ada = world.signIn();
+    for (const bool yes : {true, false}) ada->decide(JEUDecision::LocationHistory, yes);  // which its service never hears
+    ada->setRefused(true);
+    world.authService().forgetIdentity(ada->identity(), {});
+    world.authService().forgetIdentity(world.signIn(services::secondUser())->identity(), {});
+    world.run(1s);
+    EXPECT_FALSE(world.user.find("You were signed out. Sign in again.")) << "the last user has removed the account";
 }
 
 TEST(SettingsList, SaysOnceThatTheDiskIsFull) {
