@@ -362,6 +362,8 @@ TEST_F(Accounts, TheLateRefusalOfAnOldRefreshTokenLeavesTheNewSignInAlone) {
     EXPECT_EQ(JEUAccount::currentAccount(), ada);
     EXPECT_EQ(count("revocations"), 0);
     EXPECT_THAT(outcome->text(), HasSubstr(sampleUser().email));
+    authService().forgetIdentity(ada->identity(), {});
+    EXPECT_THAT(controller().accounts(), IsEmpty()) << "she has left by choice";
 }
 
 TEST(AccountSwitch, CutOffAtAnyWriteLeavesOneOfTheTwoSignedIn) {

@@ -10,6 +10,7 @@
 #include "platform/storage/wait_until_read.h"
 #include "platform/system/phone_user.h"
 #include "platform/text/unicode.h"
+#include "sso/identity_private.h"
 
 namespace dulm {
 
@@ -172,6 +173,8 @@ void Manager::accessTokenRefreshFailed(const NSNotification& notification) {
     const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(notification.object);
     const auto refused = authorization ? authorization->identity() : nullptr;
     const std::string userID = refused ? refused->userID() : credentials ? credentials->userID() : "";
+    const auto listed = credentials ? SSOIdentityPrivate::of(authService->ssoService->identityForUserID(userID)) : nullptr;
+    if (credentials && (!listed || listed->auth() != credentials)) return;  // the user has signed in again since
     if (const auto account = accountsController->accountForIdentityID(userID)) account->setRefused(true);
     if (!refused || userID != currentAccountID()) return;
     auto signOut = [this, refused](const NSError&) {
