@@ -221,7 +221,9 @@ private:
         constexpr std::string_view begin = "var(";
         constexpr size_t most = 20, longest = 1000;  // they may name each other
         for (size_t i = 0, at; i < most && (at = text.rfind(begin)) != text.npos; ++i) {
-            const size_t end = std::min(text.find(')', at), text.size()), comma = std::min(text.find(',', at), end);
+            size_t end = at + begin.size();
+            for (int open = 1; end < text.size() && (open += text[end] == '(' ? 1 : text[end] == ')' ? -1 : 0) > 0;) ++end;
+            const size_t comma = std::min(text.find(',', at), end);
             const std::string name = trim(std::string_view(text).substr(at + begin.size(), comma - at - begin.size()));
             const char* value = this->get_style_property(name.c_str(), true);
             const std::string other = text.substr(std::min(comma + 1, end), end - std::min(comma + 1, end));

@@ -53,6 +53,20 @@ static std::vector<std::string> wordsOf(std::string_view list) {
     return words;
 }
 
+/// Of two colours, whose shares may stand behind them. Which space they are mixed in makes no difference to whoever reads.
+static std::optional<UIColor> mixtureOf(const std::vector<std::string>& words) {
+    std::vector<UIColor::RGB> parts;
+    double second = 0.5;  // its share
+    for (size_t i = 0; i < words.size(); ++i) {
+        if (const auto color = colorOfSheet(words[i])) parts.push_back(*color->getRed());
+        if (words[i].ends_with('%')) second = std::abs(realFromText(words[i]) / 100 - (parts.size() == 2 ? 0 : 1));
+    }
+    if (parts.size() != 2) return {};
+    const double a = parts[0].alpha * (1 - second), b = parts[1].alpha * second, alpha = std::max(a + b, 0.001);
+    const auto mixed = [&](double UIColor::RGB::*part) { return (parts[0].*part * a + parts[1].*part * b) / alpha; };
+    return UIColor::colorWithRed(mixed(&UIColor::RGB::red), mixed(&UIColor::RGB::green), mixed(&UIColor::RGB::blue), a + b);
+}
+
 std::optional<UIColor> colorOfSheet(std::string_view text) {
     constexpr size_t longest = 1000;  // gradients may hold others
     const std::string all = lowercaseAscii(trim(text.substr(0, longest)));
@@ -76,6 +90,7 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
         const double hue = part(2, 360) * 2 * std::numbers::pi;
         return colorFromOklab(part(0, 1), part(1, 1) * std::cos(hue), part(1, 1) * std::sin(hue), part(3, 1));
     }
+    if (kind == "color-mix") return mixtureOf(words);
     std::optional<UIColor> most;
     for (const std::string& word : words)
         if (const auto color = colorOfSheet(word); color && (!most || color->getRed()->alpha > most->getRed()->alpha)) most = color;
