@@ -751,6 +751,9 @@ TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<style>@media (max-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isAlone},
         {"<style media=print>#a { display: none }</style><p id=a>One<p id=b>Two", isBelow},
         {"<style>body { pre { display: none } } #c { content: '}{' }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>@import 'https://b.test/?a;b'; #a { display: none }</style><p id=a>One<p id=b>Two", isAlone},
+        {"<style>.md\\:w-1\\/2 { display: none }</style><p id=a class='x md:w-1/2'>One<p id=b>Two", isAlone},
+        {"<style>[data-x='1'] { display: none }</style><p id=a data-x=1>One<p id=b>Two", isAlone},
         {"<p id=a hidden>One<p id=b>Two", isAlone},
     };
     for (const Case& one : cases) {
@@ -773,7 +776,8 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
         uint32_t text, background;
     };
     const std::string sheet =
-        "<style>:root { --hue: 240 100% 50% } #a { color: var(--ink); background: var(--sheet) } .b { --ink: red; --sheet: #ffffff80 }";
+        "<style>:root { --hue: 240 100% 50% } #a { color: var(--ink); background: var(--sheet) } .b { --ink: red; --sheet: #ffffff80 } "
+        ".b:before { content: '.'; background: none repeat }";
     for (const Case& one : {
              Case{"", 0xff0000, 0xffffff},
              Case{"color: hsl(var(--hue)); background: hsl(120, 100%, 50%)", 0x0000ff, 0x00ff00},

@@ -862,6 +862,7 @@ private:
     }
 
     static std::string attributeForEngine(const std::string& name, const std::string& value) {
+        if (name == "class") return classesForEngine(value);
         return name == "media" ? mediaForEngine(value) : name == "style" ? styleForEngine(value) : value;
     }
 

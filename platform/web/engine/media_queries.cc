@@ -54,11 +54,11 @@ public:
             } else if (end == '{') {
                 const std::string opening = trim(text);
                 const bool holdsRules = opening.starts_with('@');
-                understood += (holdsRules ? atRuleForEngine(opening) : opening) + "{";
+                understood += (holdsRules ? atRuleForEngine(opening) : selectorForEngine(opening)) + "{";
                 const bool isOfElement = opening.find(":before") == opening.npos && opening.find(":after") == opening.npos;
                 understood += (holdsRules ? rules(level + 1) : declarations(isOfElement)) + "}\n";
             } else if (end == ';') {
-                understood += atRuleForEngine(trim(text)) + ";";
+                understood += atRuleForEngine(replaceAll(trim(text), ";", "%3B")) + ";";  // at one in an address it would stop
             } else if (end == '}' && level == 0) {
                 continue;  // it closes nothing
             } else {
@@ -78,11 +78,8 @@ public:
             }
             const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, text.find(':'))));
             const bool isColor = name == "color" || name == "background" || name == "background-color";
-            const std::string declaration = name == "background" ? withColorLast(text, areOfElement) : text;
-            if (isColor && areOfElement)
-                understood += replaceAll(declaration, "var(", variableOfColor);
-            else
-                understood += isColor && declaration == text ? withPlainColor(text) : declaration;
+            const std::string declaration = isColor ? withColorLast(text, name) : text;
+            understood += isColor && areOfElement ? replaceAll(declaration, "var(", variableOfColor) : declaration;
             if (end != ';') return understood;
             understood += ';';
         }
@@ -94,55 +91,48 @@ private:
         char end;          // '{', '}' or ';'; 0 at the end of the sheet
     };
 
-    /// What stands in quotes ends nothing, nor does a semicolon in an address.
     Statement next() {
         std::string text;
-        bool isInParentheses = false;
         while (at_ < sheet_.size()) {
-            const char letter = sheet_[at_];
             const std::string_view piece = sheet_.substr(at_, lengthOfPiece());
             at_ += piece.size();
-            if (letter == '{' || letter == '}' || (letter == ';' && !isInParentheses)) return {text, letter};
-            if (letter == '(' || letter == ')') isInParentheses = letter == '(';
-            if (!piece.starts_with("/*")) text += piece;
+            if (piece == "{" || piece == "}" || piece == ";") return {text, piece[0]};
+            const bool isInSingleQuotes = piece[0] == '\'' && piece.find('"') == piece.npos;  // the engine reads no value in these
+            if (!piece.starts_with("/*")) text += isInSingleQuotes ? replaceAll(std::string(piece), "'", "\"") : piece;
         }
         return {text, 0};
     }
 
-    /// Of a comment, a text in quotes, a letter behind a backslash, or else any letter.
+    /// Of a comment, a text in quotes, an address without them, a letter behind a backslash, or else any letter.
     size_t lengthOfPiece() const {
         const std::string_view rest = sheet_.substr(at_);
         const char letter = rest[0];
         if (letter == '\\') return std::min<size_t>(2, rest.size());
         if (rest.starts_with("/*")) return std::min(rest.find("*/", 2), rest.size() - 2) + 2;
+        if (equalIgnoringAsciiCase(rest.substr(0, 4), "url(")) {
+            const size_t begin = std::min(rest.find_first_not_of(" \t\r\n", 4), rest.size() - 1);
+            return rest[begin] == '"' || rest[begin] == '\'' ? begin : std::min(rest.find(')', begin), rest.size() - 1) + 1;
+        }
         if (letter != '"' && letter != '\'') return 1;
         size_t end = 1;
         while (end < rest.size() && rest[end] != letter && rest[end] != '\n') end += rest[end] == '\\' ? 2 : 1;
         return std::min(end + 1, rest.size());
     }
 
-    /// The engine takes the last word that it doesn't know for a background's colour, were it "none" or "cover".
-    static std::string withColorLast(const std::string& declaration, bool isOfElement) {
+    /// The engine takes a colour that it can't read for black, and for a background's the last word that it doesn't know, were it "none".
+    /// What it finds there instead, it asks colorForEngine about.
+    static std::string withColorLast(const std::string& declaration, const std::string& name) {
+        if (name == "color" && declaration.find_first_of("(#") == declaration.npos) return declaration;  // such as "inherit"
         const size_t value = declaration.find(':') + 1, end = std::min(declaration.rfind("!important"), declaration.size());
-        if (trim(std::string_view(declaration).substr(value, end - value)).find(' ') == std::string::npos) return declaration;
-        std::string words = "any(";
+        std::string words = " any(";
         for (size_t at = value; at < end;) {
             const size_t address = std::min(declaration.find("url(", at), end);
             words += declaration.substr(at, address - at);
             at = std::min(declaration.find(')', address), end - 1) + 1;
         }
-        words += ")";
-        const bool isLater = isOfElement && (words.find("var(") != words.npos || words.find("gradient(") != words.npos);
-        const size_t readable = declaration.find(';') < end ? value : end;  // at one in an address it would stop
-        return declaration.substr(0, readable) + " " + (isLater ? words : colorForEngine(words)) + declaration.substr(end);
-    }
-
-    /// What stands before or after an element is the engine's own: nobody corrects its colours later.
-    static std::string withPlainColor(const std::string& declaration) {
-        const size_t value = declaration.find(':') + 1;
-        const bool isMore = declaration.find("url(") != declaration.npos || declaration.find("var(") != declaration.npos;
-        const std::string color = isMore ? "" : colorForEngine(std::string_view(declaration).substr(value));
-        return color.empty() ? declaration : declaration.substr(0, value) + color;
+        words += name == "color" ? ")" : " transparent)";
+        const bool staysReadable = name == "background" && declaration.find(';') >= end;  // at one in an address it would stop
+        return declaration.substr(0, staysReadable ? end : value) + words + declaration.substr(end);
     }
 
     void skipBlock() {
@@ -162,6 +152,12 @@ private:
         return rule.substr(0, question) + mediaForEngine(rule.substr(question));
     }
 
+    /// The engine reads no backslash either: see classesForEngine.
+    static std::string selectorForEngine(std::string selector) {
+        for (size_t at; (at = selector.find('\\')) != selector.npos;) selector.replace(at, 2, "_");
+        return selector;
+    }
+
     const std::string_view sheet_;
     size_t at_ = 0;
 };
@@ -170,5 +166,10 @@ private:
 
 std::string sheetForEngine(std::string_view sheet) { return SheetReader(sheet).rules(); }
 std::string styleForEngine(std::string_view style) { return SheetReader(style).declarations(true); }
+std::string classesForEngine(std::string names) {
+    for (char& letter : names)
+        if (std::ispunct(uint8_t(letter)) && letter != '-') letter = '_';
+    return names;
+}
 
 }  // namespace dulm
