@@ -266,6 +266,23 @@ TEST(ApplicationDecisions, ASecondTapOnTheWayToAQuestionIsNoYes) {
     EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory));
 }
 
+TEST(ApplicationDecisions, ATapOnTheSpinnerBeforeAQuestionIsNoYes) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.services.get<services::LocationService>()->misbehave({.kind = Fault::Delay, .times = 1000, .delay = 3s});
+    const auto account = world.signIn();
+    account->setOptedInToVey(true);
+    ASSERT_TRUE(world.tap("Settings") && world.tap("Location, O…") && world.sees("Location History"));
+    const CGPoint place = User::middleOf(*world.user.find("Location History"));
+    world.user.tap(place);
+    ASSERT_FALSE(world.sees("On", 1s));
+    ASSERT_TRUE(world.sees("On"));
+    world.user.tap(place);
+    world.run(2s);
+    EXPECT_FALSE(account->hasAgreedTo(history));
+    EXPECT_TRUE(world.tap("On") && account->hasAgreedTo(history));
+}
+
 TEST(ApplicationDecisions, ASecondTapOnTheWayToTheAccountsChoosesNoOther) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
