@@ -100,18 +100,22 @@ void PhoneNetwork::setFlags(std::optional<uint32_t> flags) {
 }
 
 bool PhoneNetwork::watch(const std::shared_ptr<NSObject>& owner, std::string host, Watcher watcher) {
-    std::lock_guard guard(lock_);
-    if (!isScripted_ && !listen()) return false;
-    watches_.push_back(std::make_shared<Watch>(Watch{owner, std::move(host), std::make_shared<Watcher>(std::move(watcher)), {}}));
-    mainQueue()->async([this] { tellOfChanges(); });
-    return true;
+    return add({owner, std::move(host), std::make_shared<Watcher>(std::move(watcher))});
 }
 
 void PhoneNetwork::whenNetworkChanges(const std::shared_ptr<NSObject>& owner, const Job& changed) {
-    for (const char* farAway : {"192.0.2.1", "2001:db8::1"})  // of a new network's two versions of addresses, one comes later
-        watch(owner, farAway, [changed, isKnown = false](uint32_t) mutable {
-            if (std::exchange(isKnown, true)) changed();  // the first call tells of the present network
-        });
+    const auto watcher = std::make_shared<Watcher>([changed, isKnown = false](uint32_t) mutable {
+        if (std::exchange(isKnown, true)) changed();  // the first call tells of the present network
+    });
+    add({owner, "", watcher, true});
+}
+
+bool PhoneNetwork::add(Watch watch) {
+    std::lock_guard guard(lock_);
+    if (!isScripted_ && !listen()) return false;
+    watches_.push_back(std::make_shared<Watch>(std::move(watch)));
+    mainQueue()->async([this] { tellOfChanges(); });
+    return true;
 }
 
 void PhoneNetwork::unwatch(const NSObject* owner) {
@@ -159,7 +163,9 @@ void PhoneNetwork::tellOfChanges() {
     for (auto& watch : watches) {
         const Way now = way(watch->host);
         const auto owner = watch->owner.lock();
-        if (!owner || !now.flags || !now.hasLeft(std::exchange(watch->told, now))) continue;
+        if (!owner || !now.flags) continue;
+        const Way before = std::exchange(watch->told, now);
+        if (watch->hearsOfArrivals ? now == before : !now.hasLeft(before)) continue;
         {
             std::lock_guard guard(lock_);
             if (std::find(watches_.begin(), watches_.end(), watch) == watches_.end()) continue;  // stopped meanwhile

@@ -58,8 +58,10 @@ private:
         std::weak_ptr<NSObject> owner;
         std::string host;
         std::shared_ptr<Watcher> watcher;
-        Way told;
+        bool hearsOfArrivals = false;  // of a new network's two versions of addresses, one comes later
+        Way told{};
     };
+    bool add(Watch watch);
     Way way(const std::string& host);
     void lookAround();
     void tellWhenCalm();

@@ -653,8 +653,9 @@ TEST(Session, WhoeverStillConnectsConnectsFromTheNewNetwork) {
             if (!hasArrived || server.joinable()) return;
             server = std::thread([&] {
                 ::close(::accept(listener, nullptr, nullptr));
-                const int next = ::accept(listener, any, &size);
-                EXPECT_GT(::read(next, std::array<char, 1000>().data(), 1000), 0);
+                int next = ::accept(listener, any, &size);
+                for (std::array<char, 1000> bytes; ::read(next, bytes.data(), bytes.size()) <= 0; next = ::accept(listener, any, &size))
+                    ::close(next);  // who had already given up
                 constexpr std::string_view answer = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
                 EXPECT_EQ(::write(next, answer.data(), answer.size()), ssize_t(answer.size()));
                 ::close(next);
@@ -673,9 +674,12 @@ TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
     Traveller::run([](Traveller& f) {
         const auto server = make<HTTPServer>(always({}));
         const std::string url = format("http://silent-at-first.test:%d/", server->port());
-        constexpr Duration untilEverybodyKnows = 300ms + 100ms * patienceWithCheckers;
-        f.travelAfter(100ms, [&] { f.world.phone.main->after(untilEverybodyKnows, [] { silentNameServer.isWoken.release(); }); });
+        bool hasArrived = silentNameServer.wasGivenUp = false;
+        f.travelAfter(100ms, [&] { hasArrived = true; });
         EXPECT_EQ(f.fetch(url), "response 200, complete") << "the new network's server of names knows it";
+        EXPECT_FALSE(silentNameServer.wasGivenUp) << "the old one, for which nobody has to wait";
+        silentNameServer.isWoken.release();
+        ASSERT_TRUE(f.world.runUntil([&] { return hasArrived; }));
         EXPECT_EQ(server->connections(), 1);
 
         const int questions = silentNameServer.questions;

@@ -54,6 +54,7 @@ public:
 
     void prepare(CURL* handle);
     bool beginsAnew(CURLcode code);
+    void askNewNetwork();
     void ended(CURLcode code);
     void cancel() override;
     void setPaused(bool paused) override;
@@ -334,6 +335,14 @@ bool CurlTransport::CurlExchange::isSaidToNobody() const {
 bool CurlTransport::CurlExchange::beginsAnew(CURLcode code) {
     if (whatCameOfIt(code) == CURLE_OK || !(hasLostNetwork() ? mayTryAgain() : isSaidToNobody())) return false;
     return isSecondTry_ = true;
+}
+
+/// The old one's server of names may be given up only after half a minute.
+void CurlTransport::CurlExchange::askNewNetwork() {
+    if (!handle_ || hasGoneOut_ || !hasLostNetwork()) return;
+    curl_off_t nameWasFoundAfter = 0;
+    curl_easy_getinfo(handle_, CURLINFO_NAMELOOKUP_TIME_T, &nameWasFoundAfter);
+    if (nameWasFoundAfter == 0) transport_.finish(handle_, CURLE_COULDNT_RESOLVE_HOST);
 }
 
 /// Once: what is packed in itself could become any amount. Some servers name a letter set there, or nothing that there is.
@@ -618,6 +627,10 @@ void CurlTransport::endLostConnections() {
     const Unseen unseen;
     for (const auto& [socket, kept] : kept_)
         if (inodeOf(socket) == kept.inode && (!isInUse(kept) || PhoneNetwork::hasLeftNetworkOf(socket))) end(socket);
+    if (PhoneNetwork::current().flags("") == 0u) return;
+    std::vector<ExchangeRef> running;
+    for (const auto& [handle, exchange] : running_) running.push_back(exchange);
+    for (const ExchangeRef& one : running) one->askNewNetwork();
 }
 
 void CurlTransport::finish(CURL* handle, CURLcode code) {
