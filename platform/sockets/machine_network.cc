@@ -316,6 +316,7 @@ void MachineNetwork::didMake() {
 
 /// Else whoever reads from them waits in vain, and mostly for a minute.
 void MachineNetwork::endLostConnections() {
+    if (PhoneNetwork::current().flags("") != 0u) ++networks_;
     std::lock_guard guard(lock_);
     for (const Made& one : made_)
         one.queue->async([connection = one.connection] {
@@ -377,8 +378,11 @@ static std::optional<HostAnswer> answerForLocalhost(const HostQuestion& question
 
 using SystemAnswer = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
 
-/// Nobody can wake whoever waits for a silent name server. So that is a bare thread, which the end of the program leaves behind.
-static Result<SystemAnswer> askSystem(const std::string& host, const addrinfo& wanted, const std::atomic<bool>& isEnding) {
+/// Nobody can wake whoever waits for a silent name server. So that is a bare thread, which the end of the program leaves behind, and so
+/// does another network, where the question is asked anew.
+static Result<SystemAnswer> askSystem(const std::string& host, const addrinfo& wanted, const std::atomic<bool>& isEnding,
+                                      const std::atomic<int>& networks) {
+    const int network = networks;
     std::packaged_task<std::pair<int, addrinfo*>()> ask([host, wanted] {
         addrinfo* found = nullptr;
         const int code = ::getaddrinfo(host.c_str(), nullptr, &wanted, &found);
@@ -390,8 +394,10 @@ static Result<SystemAnswer> askSystem(const std::string& host, const addrinfo& w
     } catch (const std::system_error&) {
         return lookUpError(EAI_MEMORY);  // the system refuses it
     }
-    while (answer.wait_for(50ms) != std::future_status::ready)
+    while (answer.wait_for(50ms) != std::future_status::ready) {
         if (isEnding || Process::current().isEnding()) return lookUpError(EAI_AGAIN);
+        if (networks != network) return askSystem(host, wanted, isEnding, networks);
+    }
     const auto [code, found] = answer.get();
     if (code) return lookUpError(code);
     return SystemAnswer(found, ::freeaddrinfo);
@@ -405,7 +411,7 @@ Result<HostAnswer> MachineNetwork::lookUp(const HostQuestion& question) {
         .ai_flags = (question.wantsCanonicalName ? AI_CANONNAME : 0) | (question.onlyConfiguredVersions ? AI_ADDRCONFIG : 0),
         .ai_family = families[size_t(question.version)],
         .ai_socktype = SOCK_STREAM};
-    const auto found = askSystem(question.host, wanted, isEnding_);
+    const auto found = askSystem(question.host, wanted, isEnding_, networks_);
     if (!found) return found.error();
     HostAnswer answer;
     if ((*found)->ai_canonname) answer.canonicalName = (*found)->ai_canonname;

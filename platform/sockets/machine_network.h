@@ -26,6 +26,7 @@ private:
     void endLostConnections();
 
     std::atomic<bool> isEnding_ = false;  // the process, which still lets its jobs finish
+    std::atomic<int> networks_ = 0;       // into which the phone has come so far
     Lock lock_;
     std::vector<Made> made_;  // to others, and not all gone yet
 };

@@ -728,6 +728,20 @@ TEST(Session, ConnectionsWithoutASessionEndWithTheirNetwork) {
     });
 }
 
+TEST(Session, NamesWithoutASessionAreAskedForInTheNewNetwork) {
+    Traveller::run([](Traveller& f) {
+        silentNameServer.isAsked = silentNameServer.wasGivenUp = false;
+        silentNameServer.questions = 0;
+        std::vector<std::string> found;
+        Network::current()->resolve("silent-at-first.test", mainQueue(), [&](auto& addresses) { found = addresses; });
+        ASSERT_TRUE(f.world.runUntil([] { return silentNameServer.isAsked.load(); }));
+        f.travelAfter(0ms);
+        EXPECT_TRUE(f.world.runUntil([&] { return !found.empty() || silentNameServer.wasGivenUp; }));
+        EXPECT_EQ(found, std::vector<std::string>{"127.0.0.1"});
+        silentNameServer.isWoken.release();
+    });
+}
+
 TEST(Session, WhenAnAddressOfAServerRefusesTheNextIsTriedAtOnce) {
     RealFixture f;
     const auto server = make<HTTPServer>(always({}));
