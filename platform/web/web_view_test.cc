@@ -753,6 +753,7 @@ TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<style>body { pre { display: none } } #c { content: '}{' }</style><p id=a>One<p id=b>Two", isBelow},
         {"<style>@import 'https://b.test/?a;b'; #a { display: none }</style><p id=a>One<p id=b>Two", isAlone},
         {"<style>.md\\:w-1\\/2 { display: none }</style><p id=a class='x md:w-1/2'>One<p id=b>Two", isAlone},
+        {"<style>p:not(.x, .y, .z) { display: none }</style><p id=a>One<p id=b class=y>Two", isAlone},
         {"<style>[data-x='1'] { display: none }</style><p id=a data-x=1>One<p id=b>Two", isAlone},
         {"<p id=a hidden>One<p id=b>Two", isAlone},
     };
@@ -767,6 +768,15 @@ TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
     }
 }
 
+/// In the corner of a page's first text.
+uint32_t colorBehind(WebLayout& layout) {
+    CGContext context({320, 480});
+    context.fill(CGRect(0, 0, 320, 480), UIColor::whiteColor());
+    layout.draw(context, {0, 0, 320, 480});
+    const CGRect place = layout.placesIn({0, 0, 320, 480}).at(0).rects[0];
+    return context.image()->bitmap()->at(int(place.x) + 1, int(place.y) + 1) & 0xffffff;
+}
+
 /// The engine takes each colour that it can't read for black, also behind a black text.
 TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
     SimulatedWorld world;
@@ -776,7 +786,7 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
         uint32_t text, background;
     };
     const std::string sheet =
-        "<style>:root { --hue: 240 100% 50% } #a { color: var(--ink); background: var(--sheet) } .b { --ink: red; --sheet: #ffffff80 } "
+        "<style>:root { --hue: 240 100% 50% } #a { color: var(--Ink); background: var(--sheet) } .b { --Ink: red; --sheet: #ffffff80 } "
         ".b:before { content: '.'; background: none repeat }";
     for (const Case& one : {
              Case{"", 0xff0000, 0xffffff},
@@ -786,10 +796,11 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
              Case{"color: var(--no, #00f); background: color-mix(in srgb, #0f0 80%, white)", 0x0000ff, 0x33ff33},
              Case{"color: blue; background: color-mix(in oklab, blue 20%, transparent)", 0x0000ff, 0xccccff},
              Case{"color: color-mix(in srgb, currentColor 60%, transparent)", 0x008000, 0xffffff},
-             Case{"color: var(--ink, rgb(0, 0, 255)); background: linear-gradient(var(--no, var(--no) hsl(var(--hue))))", 0xff0000,
+             Case{"color: var(--Ink, rgb(0, 0, 255)); background: linear-gradient(var(--no, var(--no) hsl(var(--hue))))", 0xff0000,
                   0x0000ff},
              Case{"color: transparent; background: linear-gradient(#f00, #fff); -webkit-background-clip: text", 0xff0000, 0xffffff},
              Case{"background-image: linear-gradient(#00f, #fff)", 0xff0000, 0x0000ff},
+             Case{"color: white; background: hsl(120, 100%, calc(60% - 20% + 10%))", 0xffffff, 0x00ff00},
              Case{"color: white; background: #00f url(x) center/cover no-repeat", 0xffffff, 0x0000ff},
              Case{"color: white; background: #00f none repeat scroll 0 0", 0xffffff, 0x0000ff},
              Case{"color: white; background: url(data:image/png;base64,AAA=) #00f", 0xffffff, 0x0000ff},
@@ -804,15 +815,13 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
         const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none);
         const auto places = layout->placesIn({0, 0, 320, 480});
         ASSERT_EQ(places.size(), 1u);
-        CGContext context({320, 480});
-        context.fill(CGRect(0, 0, 320, 480), UIColor::whiteColor());
-        layout->draw(context, {0, 0, 320, 480});
-        const CGRect place = places[0].rects[0];
         const auto ink = *places[0].textColor.getRed();
         const auto part = [](double share) { return uint32_t(std::lround(share * 255)); };
         EXPECT_EQ(part(ink.red) << 16 | part(ink.green) << 8 | part(ink.blue), one.text) << one.style;
-        EXPECT_EQ(context.image()->bitmap()->at(int(place.x) + 1, int(place.y) + 1) & 0xffffff, one.background) << one.style;
+        EXPECT_EQ(colorBehind(*layout), one.background) << one.style;
     }
+    const auto table = std::make_shared<WebDocument>("<table><thead style='color: white; background: #00f'><tr><th>Sum");
+    EXPECT_EQ(colorBehind(*WebLayout::make(table, NSURL::fromString("https://a.test/"), {320, 480}, none)), 0x0000ffU);
 }
 
 TEST(OlderWebView, TellsSchemesInSmallLetters) {  // by which others judge where a link leads

@@ -224,8 +224,8 @@ private:
             size_t end = at + begin.size();
             for (int open = 1; end < text.size() && (open += text[end] == '(' ? 1 : text[end] == ')' ? -1 : 0) > 0;) ++end;
             const size_t comma = std::min(text.find(',', at), end);
-            const std::string name = trim(std::string_view(text).substr(at + begin.size(), comma - at - begin.size()));
-            const char* value = this->get_style_property(name.c_str(), true);
+            const std::string name = lowercaseAscii(trim(std::string_view(text).substr(at + begin.size(), comma - at - begin.size())));
+            const char* value = this->get_style_property(name.c_str(), true);  // kept in small letters
             const std::string other = text.substr(std::min(comma + 1, end), end - std::min(comma + 1, end));
             text.replace(at, end + 1 - at, value ? std::string(value, strnlen(value, longest)) : other);
         }
@@ -277,6 +277,7 @@ public:
     void parse_styles(bool again) override {
         Colored<Base>::parse_styles(again);
         lieInFlow();
+        colorRows();
         lieOnPage();
         fitScreen();
         const bool isHidden =
@@ -344,6 +345,14 @@ private:
         if (!around || !arrangesParts(*around)) return;
         this->m_display = litehtml::display_inline_block;
         if (this->m_css_margins.right.val() == 0) this->m_css_margins.right.set_value(8, litehtml::css_units_px);
+    }
+
+    /// The engine draws nothing behind the head, the body or the foot of a table.
+    void colorRows() {
+        if (this->m_display != litehtml::display_table_row_group) return;
+        for (const auto& part : this->m_children)
+            if (auto* row = dynamic_cast<litehtml::html_tag*>(part.get()))
+                if (litehtml::web_color& own = (row->*(&Counted::m_bg)).m_color; own.alpha == 0) own = this->m_bg.m_color;
     }
 
     bool scrolls() const {

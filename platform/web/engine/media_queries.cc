@@ -152,10 +152,20 @@ private:
         return rule.substr(0, question) + mediaForEngine(rule.substr(question));
     }
 
-    /// The engine reads no backslash either: see classesForEngine.
-    static std::string selectorForEngine(std::string selector) {
-        for (size_t at; (at = selector.find('\\')) != selector.npos;) selector.replace(at, 2, "_");
-        return selector;
+    /// The engine takes each comma for the end of a selector, also in ":not(a, b)", and reads no backslash: see classesForEngine.
+    static std::string selectorForEngine(const std::string& selector) {
+        std::string understood;
+        int open = 0;
+        for (size_t i = 0; i < selector.size(); ++i) {
+            const char letter = selector[i];
+            open += letter == '(' ? 1 : letter == ')' ? -1 : 0;
+            if (open > 0 && letter == ',')
+                understood += "):not(";
+            else if (open <= 0 || uint8_t(letter) > ' ')
+                understood += letter == '\\' ? '_' : letter;
+            if (letter == '\\') ++i;
+        }
+        return understood;
     }
 
     const std::string_view sheet_;

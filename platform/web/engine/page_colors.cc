@@ -53,6 +53,18 @@ static std::vector<std::string> wordsOf(std::string_view list) {
     return words;
 }
 
+/// Also of "calc(40% + 5%)".
+static double shareOf(const std::string& word, double whole) {
+    constexpr std::string_view sum = "calc(";
+    if (!word.starts_with(sum)) return realFromText(word) / (word.ends_with('%') ? 100 : whole);
+    double share = 0, sign = 1;
+    for (const std::string& part : wordsOf(std::string_view(word).substr(sum.size(), word.rfind(')') - sum.size()))) {
+        share += sign * shareOf(part, whole);
+        sign = part == "-" ? -1 : 1;
+    }
+    return share;
+}
+
 /// Of two colours, whose shares may stand behind them. Which space they are mixed in makes no difference to whoever reads.
 static std::optional<UIColor> mixtureOf(const std::vector<std::string>& words) {
     std::vector<UIColor::RGB> parts;
@@ -80,8 +92,7 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     const std::string kind = all.substr(0, open);
     const std::vector<std::string> words = wordsOf(std::string_view(all).substr(open + 1, all.rfind(')') - open - 1));
     const auto part = [&](size_t index, double whole) {
-        if (index >= words.size()) return 1.0;  // the alpha may be left out
-        return realFromText(words[index]) / (words[index].ends_with('%') ? 100 : whole);
+        return index < words.size() ? shareOf(words[index], whole) : 1.0;  // the alpha may be left out
     };
     if (kind.starts_with("rgb")) return UIColor::colorWithRed(part(0, 255), part(1, 255), part(2, 255), part(3, 1));
     if (kind.starts_with("hsl")) return colorFromHSL(part(0, 360), part(1, 100), part(2, 100), part(3, 1));
