@@ -162,8 +162,7 @@ private:
     Result<Account> accountForSSOIdentity(const Identity& identity, const std::string& purpose, const char* function = __builtin_FUNCTION(),
                                           int line = __builtin_LINE()) const;
     void run(const Switch& change, const Identity& identity, bool userConsented, const SwitchCall& call,
-             std::optional<int> timesSwitchedOffBefore = {});
-    int timesReportingWasSwitchedOff(const ULRIdentity& account);
+             std::optional<int> timesDecidedBefore = {});
     void askServerFor(const Switch& change, const Account& account, const ULRKeychain::KillRequest& killRequest, const SwitchCall& call);
     NSError withdraw(const ULRKeychain::KillRequest& killRequest);
     ULRKeychain::KillRequest killReporting(const Account& account);
@@ -175,6 +174,7 @@ private:
         enum Switches : unsigned { Reporting = 1, History = 2 } switches;
         std::weak_ptr<ULRRequest> request = {};  // its answer owns this
     };
+    int timesDecided(const ULRIdentity& account, Decision::Switches switches, bool isNew);
     using Ask = ULRServer::RequestRef (ULRServer::*)(const ULRServer::Identity&, ULRServer::SettingsCallback);
     /// Calls off what was asked before about the same switch: the last word counts.
     void decide(const Account& account, Decision::Switches switches, Ask ask, ULRServer::SettingsCallback answered);
@@ -310,7 +310,7 @@ private:
 
     Lock lock_;  // held across whole changes of the keychain; before all others of the library. Guards:
     HostsChoice hostsChoice_ = HostsChoice::Awaited;
-    std::map<std::string, int> timesSwitchedOff_;                              // since launch, by user ID
+    std::map<std::pair<std::string, unsigned>, int> timesDecided_;             // since launch, by user ID and switch
     std::map<std::string, std::vector<std::shared_ptr<Decision>>> decisions_;  // by user ID
     ULRAccountWork settingsRefreshes_, kills_;
 

@@ -201,6 +201,15 @@ TEST(LocationLibrary, TheLastWordCountsAlsoWhenTheFirstHasToWaitForTheAccountsSe
     EXPECT_EQ(on.code(), 1213);
     EXPECT_EQ(off.code(), 0);
     EXPECT_FALSE(world.locations()->isReporting(sampleUser()));
+
+    world.locations()->misbehave({.kind = services::Fault::Delay, .times = 1, .delay = 30s});
+    world.manager->enableLocationHistoryForSSOIdentity(world.second, true, nullptr);
+    world.run(1s);
+    world.manager->requestReportingStateForSSOIdentity(world.second, nullptr);  // is answered first
+    world.run(1s);
+    world.manager->disableLocationHistoryForSSOIdentity(world.second, nullptr);
+    world.run(3min);
+    EXPECT_FALSE(world.locations()->hasHistory(secondUser()));
 }
 
 TEST(LocationLibrary, TriesAgainAMinuteAfterAFailureIfSomebodyLooks) {

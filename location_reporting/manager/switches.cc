@@ -59,9 +59,9 @@ void ULRManager::onboardingFlowEnableHistoryAndReportingForSSOIdentity(const Ide
     run(change, identity, userConsented, begin<>(std::move(completion)));
 }
 
-/// A repeated call tells how often reporting had been switched off at the first.
+/// A repeated call tells how often its switches had been decided at the first: a later word may have been faster.
 void ULRManager::run(const Switch& change, const Identity& identity, bool userConsented, const SwitchCall& call,
-                     std::optional<int> timesSwitchedOffBefore) {
+                     std::optional<int> timesDecidedBefore) {
     if (change.needsConsentFor && !userConsented && ULRKeychain::appMeetsKeychainConstraints())
         return call->fail(
             report(ULRErrorNotAllowed, format("%@ cannot enable %@, user has not seen consent.", isa(), change.needsConsentFor)));
@@ -70,15 +70,15 @@ void ULRManager::run(const Switch& change, const Identity& identity, bool userCo
     const Account account = *found;
     if (change.switchesReportingOn && !isReportable(*account))
         return call->fail(report(ULRErrorNotAllowed, format("%@ can only %@ for reportable identities.", isa(), change.name)));
-    const int timesSwitchedOff = timesReportingWasSwitchedOff(*account);
-    if (change.switchesReportingOn && timesSwitchedOff != timesSwitchedOffBefore.value_or(timesSwitchedOff))
-        return call->fail(report(change.failure, format("%@ did not %@, it has been switched off since.", isa(), change.name)));
+    const int times = timesDecided(*account, change.switches, !timesDecidedBefore);
+    if (times != timesDecidedBefore.value_or(times))
+        return call->fail(report(change.failure, format("%@ did not %@, it has been decided again since.", isa(), change.name)));
 
     onManagerThread([this, account] { exportDeviceRestrictionsForIdentity(account); });
     if (!account->restrictionsAvailable()) {
-        const auto runAgain = [this, &change, identity, userConsented, call, timesSwitchedOff](const NSError& error) {
+        const auto runAgain = [this, &change, identity, userConsented, call, times](const NSError& error) {
             if (error) return call->fail(error);
-            run(change, identity, userConsented, call, timesSwitchedOff);
+            run(change, identity, userConsented, call, times);
         };
         return refreshRestrictionsForIdentity(account, weakly(this, runAgain));
     }
@@ -89,9 +89,12 @@ void ULRManager::run(const Switch& change, const Identity& identity, bool userCo
     askServerFor(change, account, killRequest, call);
 }
 
-int ULRManager::timesReportingWasSwitchedOff(const ULRIdentity& account) {
+int ULRManager::timesDecided(const ULRIdentity& account, Decision::Switches switches, bool isNew) {
     std::lock_guard guard(lock_);
-    return timesSwitchedOff_[account.userID()];
+    int times = 0;
+    for (const auto one : {Decision::Reporting, Decision::History})
+        if (switches & one) times += timesDecided_[{account.userID(), one}] += isNew;
+    return times;
 }
 
 void ULRManager::askServerFor(const Switch& change, const Account& account, const ULRKeychain::KillRequest& killRequest,
@@ -148,7 +151,7 @@ void ULRManager::disableLocationReportingForSSOIdentity(const Identity& identity
     const Account account = *found;
 
     std::lock_guard guard(lock_);  // or an upload could begin in between, or a look at the accounts carry the request out as well
-    ++timesSwitchedOff_[account->userID()];
+    timesDecided(*account, Decision::Reporting, true);
     const auto killRequest = killReporting(account);
     if (!killRequest) accounts_->setSwitchedOff(account->userID(), true);
     cleanupApplicationStateForIdentity(account);
