@@ -801,6 +801,7 @@ TEST(OlderWebView, ShowsColorsThatNewerBrowsersKnow) {
              Case{"color: transparent; background: linear-gradient(#f00, #fff); -webkit-background-clip: text", 0xff0000, 0xffffff},
              Case{"background-image: linear-gradient(#00f, #fff)", 0xff0000, 0x0000ff},
              Case{"color: white; background: hsl(120, 100%, calc(60% - 20% + 10%))", 0xffffff, 0x00ff00},
+             Case{"color: hsl(var(--no)); background: hsl(0, 0%, calc(var(--no) + 5%))", 0x008000, 0xffffff},
              Case{"color: white; background: #00f url(x) center/cover no-repeat", 0xffffff, 0x0000ff},
              Case{"color: white; background: #00f none repeat scroll 0 0", 0xffffff, 0x0000ff},
              Case{"color: white; background: url(data:image/png;base64,AAA=) #00f", 0xffffff, 0x0000ff},

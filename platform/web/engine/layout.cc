@@ -216,7 +216,7 @@ private:
         const auto [red, green, blue, alpha] = *color->getRed();
         return litehtml::web_color(part(red), part(green), part(blue), part(alpha));
     }
-    /// Each "var(--name, other)" gives way to what it stands for.
+    /// Each "var(--name, other)" gives way to what it stands for, or to "?".
     std::string withVariables(std::string text) const {
         constexpr std::string_view begin = "var(";
         constexpr size_t most = 20, longest = 1000;  // they may name each other
@@ -226,7 +226,7 @@ private:
             const size_t comma = std::min(text.find(',', at), end);
             const std::string name = lowercaseAscii(trim(std::string_view(text).substr(at + begin.size(), comma - at - begin.size())));
             const char* value = this->get_style_property(name.c_str(), true);  // kept in small letters
-            const std::string other = text.substr(std::min(comma + 1, end), end - std::min(comma + 1, end));
+            const std::string other = comma < end ? text.substr(comma + 1, end - comma - 1) : "?";
             text.replace(at, end + 1 - at, value ? std::string(value, strnlen(value, longest)) : other);
         }
         return text;

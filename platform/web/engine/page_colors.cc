@@ -94,6 +94,8 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     const auto part = [&](size_t index, double whole) {
         return index < words.size() ? shareOf(words[index], whole) : 1.0;  // the alpha may be left out
     };
+    const bool isOfNumbers = kind.starts_with("rgb") || kind.starts_with("hsl") || kind.starts_with("ok");
+    if (isOfNumbers && all.find('?') != all.npos) return {};  // nobody has set a variable in it
     if (kind.starts_with("rgb")) return UIColor::colorWithRed(part(0, 255), part(1, 255), part(2, 255), part(3, 1));
     if (kind.starts_with("hsl")) return colorFromHSL(part(0, 360), part(1, 100), part(2, 100), part(3, 1));
     if (kind == "oklab") return colorFromOklab(part(0, 1), part(1, 1), part(2, 1), part(3, 1));
