@@ -624,9 +624,10 @@ void CurlTransport::endLostConnections() {
     };
     for (const auto& [socket, watches] : sockets_)
         if (PhoneNetwork::hasLeftNetworkOf(socket)) end(socket);
-    const Unseen unseen;
-    for (const auto& [socket, kept] : kept_)
+    for (const auto& [socket, kept] : kept_) {
+        const Unseen unseen;
         if (inodeOf(socket) == kept.inode && (!isInUse(kept) || PhoneNetwork::hasLeftNetworkOf(socket))) end(socket);
+    }
     if (PhoneNetwork::current().flags("") == 0u) return;
     std::vector<ExchangeRef> running;
     for (const auto& [handle, exchange] : running_) running.push_back(exchange);
