@@ -30,10 +30,10 @@
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/text/unicode.h"
-#include "platform/web/engine/media_queries.h"
 #include "platform/web/engine/page_colors.h"
 #include "platform/web/engine/page_styles.h"
 #include "platform/web/engine/reading_order.h"
+#include "platform/web/engine/sheets_for_engine.h"
 
 namespace dulm {
 

@@ -1,4 +1,4 @@
-#include "platform/web/engine/media_queries.h"
+#include "platform/web/engine/sheets_for_engine.h"
 
 #include <gtest/gtest.h>
 
