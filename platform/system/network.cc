@@ -11,6 +11,7 @@
 namespace dulm {
 
 constexpr Duration untilNamesAreFound = 300ms;  // a new network's name server is known a moment after the way there
+constexpr Duration untilOlderAddressCame = 4s;  // mostly one to three seconds after the newer, and only then the name server
 
 PhoneNetwork::PhoneNetwork() : isScripted_(Process::current().engine.simulated()), scripted_{kSCNetworkReachabilityFlagsReachable, "0"} {}
 
@@ -146,7 +147,8 @@ void PhoneNetwork::tellWhenCalm() {
     if (soon_ && now == lastSeen_) return;
     if (soon_) soon_->invalidate();
     lastSeen_ = now;
-    soon_ = mainQueue()->after(untilNamesAreFound, weakly(this, [this] {
+    const bool mayBeHalf = now.v4.empty() && !now.v6.empty();
+    soon_ = mainQueue()->after(mayBeHalf ? untilOlderAddressCame : untilNamesAreFound, weakly(this, [this] {
                                    soon_ = nullptr;
                                    way("") == lastSeen_ ? tellOfChanges() : tellWhenCalm();
                                }));

@@ -674,6 +674,7 @@ TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
     Traveller::run([](Traveller& f) {
         const auto server = make<HTTPServer>(always({}));
         const std::string url = format("http://silent-at-first.test:%d/", server->port());
+        silentNameServer.questions = 0;
         bool hasArrived = silentNameServer.wasGivenUp = false;
         f.travelAfter(100ms, [&] { hasArrived = true; });
         EXPECT_EQ(f.fetch(url), "response 200, complete") << "the new network's server of names knows it";
@@ -695,25 +696,36 @@ TEST(Session, WhatWasTrueBeforeTheNetworkChangedIsAskedAnew) {
 }
 
 TEST(Session, WhatBeginsAnewInANetworkFindsItsNameServerThatComesLast) {
-    Traveller::run([](Traveller& f) {
-        const auto travel = [&] {
-            silentNameServer.isStillUnknown = true;
-            const char* const ways =
-                "ip route replace table local local 127.0.0.1 dev lo src 127.0.0.2 && ip route replace 192.0.2.1 dev lo src 127.0.0.2";
-            EXPECT_EQ(std::system(ways), 0);
-            f.world.phone.main->after(150ms, [] { silentNameServer.isStillUnknown = false; });
-        };
-        int requests = 0;
-        const auto server = make<HTTPServer>([&](auto&) {
-            const bool isLost = ++requests == 1;
-            if (isLost) {
-                EXPECT_EQ(std::system("ip addr add 127.0.0.9 dev lo"), 0) << "other news, shortly before";
-                f.world.phone.main->after(200ms, travel);
-            }
-            return ServerAnswer{.neverAnswers = isLost};
+    const std::string olderWays =
+        "ip route replace table local local 127.0.0.1 dev lo src 127.0.0.2 && ip route replace 192.0.2.1 dev lo src 127.0.0.2";
+    const std::string onlyNewerWay =
+        "ip route del 192.0.2.1 && ip route flush table local root 127.0.0.0/8 && ip addr add 2001:db8:2::1 dev lo nodad && "
+        "ip route add 2001:db8::1 dev lo src 2001:db8:2::1";
+    const struct {
+        std::string atFirst, withNameServer;
+        Duration between;
+    } networks[] = {{olderWays, "true", 150ms}, {onlyNewerWay, "ip route add local 127.0.0.0/8 dev lo && " + olderWays, 700ms}};
+    for (const auto& network : networks)
+        Traveller::run([&](Traveller& f) {
+            const auto travel = [&] {
+                silentNameServer.isStillUnknown = true;
+                EXPECT_EQ(std::system(network.atFirst.c_str()), 0);
+                f.world.phone.main->after(network.between, [&] {
+                    EXPECT_EQ(std::system(network.withNameServer.c_str()), 0);
+                    silentNameServer.isStillUnknown = false;
+                });
+            };
+            int requests = 0;
+            const auto server = make<HTTPServer>([&](auto&) {
+                const bool isLost = ++requests == 1;
+                if (isLost) {
+                    EXPECT_EQ(std::system("ip addr add 127.0.0.9 dev lo"), 0) << "other news, shortly before";
+                    f.world.phone.main->after(200ms, travel);
+                }
+                return ServerAnswer{.neverAnswers = isLost};
+            });
+            EXPECT_EQ(f.fetch(format("http://found-later.test:%d/", server->port())), "response 200, complete") << network.atFirst;
         });
-        EXPECT_EQ(f.fetch(format("http://found-later.test:%d/", server->port())), "response 200, complete");
-    });
 }
 
 TEST(Session, ConnectionsWithoutASessionEndWithTheirNetwork) {
