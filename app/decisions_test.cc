@@ -276,7 +276,7 @@ TEST(ApplicationDecisions, ATapOnTheSpinnerBeforeAQuestionIsNoYes) {
     const CGPoint place = User::middleOf(*world.user.find("Location History"));
     world.user.tap(place);
     ASSERT_FALSE(world.sees("On", 1s));
-    ASSERT_TRUE(world.sees("On"));
+    ASSERT_TRUE(world.eventually([&] { return world.user.find("On") != nullptr; }));
     world.user.tap(place);
     world.run(2s);
     EXPECT_FALSE(account->hasAgreedTo(history));

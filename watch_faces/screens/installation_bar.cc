@@ -3,9 +3,9 @@
 #include "foundation/drawing/web_colors.h"
 #include "platform/text/number_text.h"
 #include "platform/text/strings_table.h"
+#include "platform/ui/second_tap.h"
 #include "platform/url/doubtful_date.h"
 #include "ui/framework/layout/constraints.h"
-#include "ui/kit/core/view_additions.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/messages/hud_manager.h"
 #include "ui/kit/dialogs/messages/refused_wish.h"
@@ -214,7 +214,7 @@ void BXEWatchFaceInstallationBarView::showIndeterminateProgress() {
 // The button
 
 void BXEWatchFaceInstallationBarView::userDidSelectInstallUninstallButton() {
-    fue_ignoreSecondTap(*this);  // it would call off what the first has begun, or begin again what it has called off
+    ignoreSecondTap();  // it would call off what the first has begun, or begin again what it has called off
     if (!obstacle_.empty()) return package_->uninstallFromWatch();
     if (status_ == BXRWatchFaceInstallationStatusInstalled) return confirmUninstallation();
     package_->sendToWatch();

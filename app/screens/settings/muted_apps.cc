@@ -4,10 +4,10 @@
 #include "foundation/config/user_preferences.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
+#include "platform/ui/second_tap.h"
 #include "platform_utils/text/localized_quantities.h"
 #include "ui/framework/kit_additions/shortcuts.h"
 #include "ui/kit/core/icon.h"
-#include "ui/kit/core/view_additions.h"
 #include "ui/kit/dialogs/messages/refused_wish.h"
 #include "ui/kit/rows/checkbox_row.h"
 #include "ui/kit/web/web_resources.h"
@@ -142,7 +142,7 @@ void BXEMutedAppsSettingsViewController::finishEditingApps() {
 void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
     tellIfBlockingWasRefused(BXRAppPreferencesUtil::setMutedForApp(app, false));
     reloadList();
-    fue_ignoreSecondTap(*tableView());
+    ignoreSecondTap();
     tellSettingsRoot();
 }
 

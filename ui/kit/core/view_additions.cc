@@ -67,10 +67,4 @@ std::shared_ptr<UIView> fue_findFirstResponder(const UIView& view) {
     return responder && responder->isDescendantOfView(&view) ? responder : nullptr;
 }
 
-void fue_ignoreSecondTap(UIView& view) {
-    constexpr Duration longerThanDoubleTap = 500ms;
-    view.setUserInteractionEnabled(false);
-    mainQueue()->after(longerThanDoubleTap, weakly(&view, [&view] { view.setUserInteractionEnabled(true); }));
-}
-
 }  // namespace dulm

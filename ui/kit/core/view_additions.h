@@ -22,7 +22,4 @@ void fue_fillWithSubview(UIView& view, const std::shared_ptr<UIView>& subview);
 /// The first responder, if it is the view or lies inside.
 std::shared_ptr<UIView> fue_findFirstResponder(const UIView& view);
 
-/// After a tap that brings something else under the finger, so that a double tap doesn't hit that, too.
-void fue_ignoreSecondTap(UIView& view);
-
 }  // namespace dulm

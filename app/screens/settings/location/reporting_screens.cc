@@ -17,7 +17,6 @@
 #include "platform/ui/text/text_view.h"
 #include "platform/url/doubtful_date.h"
 #include "ui/framework/base/colors.h"
-#include "ui/kit/core/view_additions.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/dialog_resources.h"
 #include "ui/kit/dialogs/messages/refused_wish.h"
@@ -69,7 +68,7 @@ void JEUULRAbstractSettingsViewController::loadState() {
     const auto take = [this, request, identity](int64_t reportingState, int64_t historyState, const NSError& error) {
         if (error) logError("Error accessing ULR reporting states");
         if (request != requestsForStates_ || identity != identityOfCurrentAccount()) return;
-        if (isLoading()) fue_ignoreSecondTap(*tableView());  // "On" comes up where an impatient finger may be
+        if (isLoading()) ignoreSecondTap();  // "On" comes up where an impatient finger may be
         if (std::exchange(showInitialLoadingSpinner_, false)) slowServer_.end();
         reportingState_ = reportingState;
         historyState_ = historyState;
