@@ -286,6 +286,8 @@ private:
         if (described == describedZones_.end()) return changes;
         for (const icalcomponent_kind kind : {ICAL_XSTANDARD_COMPONENT, ICAL_XDAYLIGHT_COMPONENT})
             for (icalcomponent* part : partsOf(described->second, kind)) {
+                for (icalproperty* property : propertiesOf(part, ICAL_ANY_PROPERTY))  // else each zone could lean on the next, without end
+                    icalproperty_remove_parameter_by_kind(property, ICAL_TZID_PARAMETER);
                 const auto first = timeIn(propertyOf(part, ICAL_DTSTART_PROPERTY));
                 icalproperty* to = propertyOf(part, ICAL_TZOFFSETTO_PROPERTY);
                 icalproperty* from = propertyOf(part, ICAL_TZOFFSETFROM_PROPERTY);

@@ -111,6 +111,8 @@ TEST_F(EventStoreTest, UnderstandsWhatOtherProgramsMean) {
          {"13.09-13.10", "15.10-15.11"}},
         // Names of time zones, and what files say of them
         {"DTSTART;TZID=W. Europe Standard Time:20210313T150000", {"13.09-13.09"}},
+        {"DTSTART;TZID=:20210313T090000", {"13.09-13.09"}},
+        {"DTSTART;TZID=Pacific:20210313T090000", {"13.09-13.09"}},
         {"DTSTART;TZID=/mozilla.org/20050126_1/Europe/Zurich:20210313T150000", {"13.09-13.09"}},
         {"DTSTART;TZID=America/New_York:20210315T090000" +
              describedZone("America/New_York", "DTSTART:20201101T020000", "DTSTART:20200308T020000"),
@@ -141,6 +143,11 @@ TEST_F(EventStoreTest, NoFileKeepsThePhoneBusy) {
         keepEvent(lines);
         EXPECT_EQ(events().size(), 1u) << lines.substr(0, 300);
     }
+    std::string chainOfZones = "DTSTART;TZID=Z0:20210313T090000";
+    for (int i = 0; i < 40'000; ++i)
+        chainOfZones += describedZone(format("Z%d", i), format("DTSTART;TZID=Z%d:20201101T020000", i + 1), "DTSTART:20200308T020000");
+    keepEvent(chainOfZones);
+    EXPECT_EQ(events().size(), 1u);
     keep("BEGIN:VCALENDAR\n" + replaceAll(std::string(500'000, 'x'), "x", "BEGIN:VEVENT\n") +
          replaceAll(std::string(500'000, 'x'), "x", "END:VEVENT\n"));
     EXPECT_TRUE(events().empty());

@@ -127,7 +127,7 @@ TEST_F(Calendar, TheMachinesTimeZone) {
     const char* usual = std::getenv("TZ");
     const std::string before = usual ? usual : "";
     const std::pair<const char*, const char*> cases[] = {
-        {"Asia/Kolkata", "Asia/Kolkata"}, {":America/St_Johns", "America/St_Johns"}, {"Mars/Base", "UTC"}};
+        {"Asia/Kolkata", "Asia/Kolkata"}, {":America/St_Johns", "America/St_Johns"}, {"Mars/Base", "UTC"}, {"Pacific", "UTC"}};
     for (const auto& [setting, name] : cases) {
         setenv("TZ", setting, 1);
         EXPECT_EQ(Region::ofThisMachine(), Region{.timeZone = name});
@@ -136,7 +136,7 @@ TEST_F(Calendar, TheMachinesTimeZone) {
 }
 
 TEST_F(Calendar, TimeZones) {
-    EXPECT_FALSE(NSTimeZone::timeZoneWithName("Mars/Base"));
+    for (const char* unknown : {"Mars/Base", "", "Europe", "America/"}) EXPECT_FALSE(NSTimeZone::timeZoneWithName(unknown)) << unknown;
     EXPECT_EQ(NSTimeZone::timeZoneForSecondsFromGMT(-5400).name(), "GMT-0130");
     EXPECT_EQ(NSTimeZone::timeZoneForSecondsFromGMT(-5400).secondsFromGMT(Date()), -5400);
     EXPECT_EQ(NSTimeZone::timeZoneWithName("Europe/Zurich")->secondsFromGMT(Date::since1970(1435708800)), 7200);

@@ -2,6 +2,7 @@
 #include <unicode/rbtz.h>
 #include <unicode/tzrule.h>
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <map>
@@ -87,7 +88,10 @@ private:
 
 std::string fileOfZone(const std::string& name) {
     const bool isPath = name.find_first_of(std::string_view(".\0", 2)) != name.npos || ("/" + name).find("//") != name.npos;
-    std::ifstream file(isPath ? "" : "/usr/share/zoneinfo/" + name, std::ios::binary);
+    const std::string path = "/usr/share/zoneinfo/" + name;
+    std::error_code unreadable;
+    if (isPath || !std::filesystem::is_regular_file(path, unreadable)) return "";  // "Europe" is a folder
+    std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
