@@ -43,6 +43,7 @@ static bool canRead(const std::string& letterSet) {
 
 /// Empty when it says nothing: nobody knows it, or it has no letters beyond ASCII. Pages mean more letters by some names than the standard.
 static std::string letterSetByWebName(const std::string& name) {
+    if (name.size() > UCNV_MAX_CONVERTER_NAME_LENGTH) return "";
     static const std::map<std::string, std::string, std::less<>> means{
         {"iso-8859-1", "windows-1252"}, {"us-ascii", ""},       {"iso-8859-9", "windows-1254"}, {"gb2312", "gb18030"},
         {"gb_2312-80", "gb18030"},      {"gbk", "gb18030"},     {"shift_jis", "windows-31j"},   {"euc-kr", "windows-949"},

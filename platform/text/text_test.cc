@@ -189,9 +189,10 @@ TEST(StringsTable, OfTheProgramInTheUsersLanguage) {
     EXPECT_EQ(localizedStringForKey("HR"), "HR");
 }
 
-// The library has names for these, and no letters.
+// The library has names for the first three, and no letters.
 TEST(ForeignText, LetterSetThatCannotBeReadIsIgnored) {
-    for (const char* name : {"iso-8859-16", "MacThai", "x-mac-thai"}) {
+    const std::string endless = replaceAll(std::string(100'000, 'x'), "x", "x-");
+    for (const std::string& name : {std::string("iso-8859-16"), std::string("MacThai"), std::string("x-mac-thai"), endless}) {
         EXPECT_EQ(textFromWeb("Café", name), "Café");
         EXPECT_EQ(textForWeb("Café", name), "Café");
     }
