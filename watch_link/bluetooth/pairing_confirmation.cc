@@ -42,8 +42,10 @@ void BXRPeripheralController::handleDecommissionRequest(CBPeripheralManager& man
 }
 
 /// The phone's watch is another one once that is safe on the disk; until then nothing changes. A watch that is told yes never asks again.
+/// When it is the same one, what the two know of each other still holds, and what either has changed meanwhile reaches the other as always.
 static bool becomePhonesWatch(const std::string& watch) {
     auto& defaults = NSUserDefaults::standardUserDefaults();
+    if (BXRSettingsManager::sharedInstance().connectedDeviceUUID() == watch) return bool(defaults.synchronize());
     Dictionary before{{postPairingTasksAreDueKey, defaults.objectForKey(postPairingTasksAreDueKey)}};
     for (auto* key : BXRSettingsManager::keysOfPairedWatch) before[key] = defaults.objectForKey(key);
     // Each step may be the last that a dying program has saved. The phone always has one watch or the other.
@@ -70,6 +72,7 @@ void BXRPeripheralController::handlePairingConfirmation(CBPeripheralManager& man
     stopAdvertising();
     startAdvertising({});
     doPostPairingTasksIfDue();
+    mainQueue()->async(writeOneTimeSettings);  // also of the watch that the phone has had all along
 }
 
 /// Also at the start: the program may have been killed between the pairing and its consequences.

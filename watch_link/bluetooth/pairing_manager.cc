@@ -183,7 +183,8 @@ void BXRPairingManager::didReceiveBluetoothPairingUpdate(bool paired) {
         if (device) {
             auto& settings = BXRSettingsManager::sharedInstance();
             const size_t length = utf16Length(device->displayName);
-            settings.setPairedDeviceDisplayName(utf16Substring(device->displayName, 0, length - std::min(length, nameSuffixLength)));
+            if (!settings.pairedDeviceDisplayName())  // else it is the same watch, which has said more of itself
+                settings.setPairedDeviceDisplayName(utf16Substring(device->displayName, 0, length - std::min(length, nameSuffixLength)));
             settings.setPickedDeviceName(device->displayName);
         }
         tell(&BXEPairingManagerDelegate::bluetoothPairingDidSucceedWithDevice, device);

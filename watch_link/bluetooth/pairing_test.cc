@@ -107,6 +107,41 @@ TEST(Pairing, TheWatchConfirmsAndIsThePhonesWatchUntilAnotherIs) {
     EXPECT_EQ(settings.connectedDeviceUUID(), "another watch");
 }
 
+/// Whoever pairs a watch anew because it was out of reach has changed something meanwhile.
+TEST(Pairing, TheSameWatchOnceMoreForgetsNothing) {
+    PairingWorld world;
+    std::shared_ptr<watch::DataStore> store;
+    world.onWatch = [&, pair = world.onWatch](auto& watch) {
+        pair(watch);
+        store = make<watch::DataStore>(strong(&watch));
+        store->write("watch_face/one", Data("1"));
+        store->write("mutedapps/game", Data("1"));
+        world.watchParts.push_back(store);
+    };
+    world.open();
+    world.run(5s);
+    const auto pair = [&] {
+        world.manager->startScanIfNecessaryAndReady();
+        world.run(5s);
+        world.manager->pairDeviceWithID("1A2B");
+        return world.runUntil([&] { return world.isConnected(); });
+    };
+    ASSERT_TRUE(pair());
+    world.run(20s);
+    world.air->setReachable("watch-radio", false);
+    auto& items = *BXRWearableService::sharedInstance().dataService();
+    ASSERT_TRUE(items.deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), store->address("mutedapps/game")));
+    world.air->setReachable("watch-radio", true);
+    ASSERT_TRUE(pair());
+    EXPECT_EQ(world.confirmed, 2);
+    world.run(20s);
+    EXPECT_TRUE(store->ownItems().at(store->address("mutedapps/game")).deleted);
+    EXPECT_FALSE(items.dataItemWithAppKey(*appKeyProtoForHomeApp(), store->address("mutedapps/game"), false));
+    EXPECT_TRUE(items.dataItemWithAppKey(*appKeyProtoForHomeApp(), store->address("watch_face/one"), false));
+    EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceDisplayName(), "Simulated watch");
+    store = nullptr;
+}
+
 TEST(Pairing, ASearchRestsWhileNobodyLooksAndLetsTheOldWatchBack) {
     PairingWorld world;
     world.open();

@@ -367,18 +367,32 @@ Result<Storage::Records> Storage::fetchNonDeletedDataItemsContainingPath(const s
     return homeItems({"%" + escaped(text) + "%"});
 }
 
-Result<> Storage::clearItemsFromOldDevice(const std::string& ownNodeId) {
-    auto anyOf = [](const char* what, const char* joined, size_t count) {
-        std::string text;
-        for (size_t i = 0; i < count; ++i) text += (i ? joined : "") + std::string(what) + " ? ESCAPE '\\'";
-        return text;
+/// The user has chosen of which applications the watch tells; that holds for the next one, too.
+static std::string belongsToOtherNodes(const std::vector<std::string>& nodeIds, std::vector<Value>& arguments) {
+    std::string condition;
+    const auto isNot = [&](const char* column, const std::string& pattern) {
+        condition += format("%@%@ NOT LIKE ? ESCAPE '\\'", condition.empty() ? "" : " AND ", column);
+        arguments.push_back(pattern);
     };
-    return execute(
-        "delete items from old device",
-        "DELETE FROM data_items WHERE (package_name = ? AND (" + anyOf("path LIKE", " OR ", 3) + ")) OR (key NOT LIKE ? ESCAPE '\\' AND " +
-            anyOf("path NOT LIKE", " AND ", 4) + ")",
-        {homePackage(), below("watch_face"), below("watch_face_current"), below("package_manager"), "%|dulm://" + escaped(ownNodeId) + "/%",
-         below("mutedapps"), below("NotificationTimeTracker"), below("friendlyappnames"), below("mute_reason")});
+    for (const auto& nodeId : nodeIds) isNot("key", "%|dulm://" + escaped(nodeId) + "/%");
+    for (const char* kind : {"mutedapps", "NotificationTimeTracker", "friendlyappnames", "mute_reason"}) isNot("path", below(kind));
+    return condition;
+}
+
+Result<> Storage::clearItemsFromOldDevice(const std::string& ownNodeId) {
+    Arguments arguments{homePackage(), below("watch_face"), below("watch_face_current"), below("package_manager")};
+    const std::string ofOthers = belongsToOtherNodes({ownNodeId}, arguments);
+    return execute("delete items from old device",
+                   "DELETE FROM data_items WHERE (package_name = ? AND (path LIKE ? ESCAPE '\\' OR path LIKE ? ESCAPE '\\' OR path LIKE ? "
+                   "ESCAPE '\\')) OR (" +
+                       ofOthers + ")",
+                   arguments);
+}
+
+Result<Storage::Records> Storage::fetchItemsOfOtherNodes(const std::vector<std::string>& nodeIds) {
+    Arguments arguments;
+    const std::string ofOthers = belongsToOtherNodes(nodeIds, arguments);
+    return records("SELECT data_item FROM data_items WHERE deleted = 0 AND " + ofOthers, arguments);
 }
 
 }  // namespace dulm

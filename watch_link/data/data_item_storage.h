@@ -24,6 +24,7 @@ public:
     Result<> clearStorage();
     /// What only the watch before this one needed.
     Result<> clearItemsFromOldDevice(const std::string& ownNodeId);
+    Result<Records> fetchItemsOfOtherNodes(const std::vector<std::string>& nodeIds);  // live ones, without what holds for any watch
     std::vector<std::string> summaries();  // a line for each row, those of the most frequent kind first
 
     Result<Record> fetchDataItemWithKey(const std::string& key);  // null when there is none

@@ -17,10 +17,15 @@ constexpr int32_t itemsAtATime = 200;  // in the outgoing queue
 constexpr size_t mostAssets = 1000;    // of one item: keeping them costs a time that grows with their square
 constexpr const char* capabilities[] = {capabilityOfPhones, "handle_remote_intent", "enter_wifi_password"};
 
+static std::string ownNodeId() { return BXRWearableService::sharedInstance().node()->nodeId(); }
+
 BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter) : messageWriter_(std::move(messageWriter)) {
     const Value stored = loadLinkFile(peersKey).valueOr({});
     if (auto* numbers = stored.getIf<Dictionary>())
-        for (auto& [nodeId, seqId] : *numbers) sourceNodeIdToMaxSeqId_[nodeId] = seqId.int64();
+        for (auto& [nodeId, heard] : *numbers) {
+            const auto* both = heard.getIf<Array>();
+            peers_[nodeId] = both && both->size() == 2 ? HeardOf{(*both)[0].int64(), (*both)[1].int64()} : HeardOf{heard.int64()};
+        }
 }
 
 void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataService) {
@@ -28,20 +33,16 @@ void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataServic
     dataService_->addDataItemListener(strong(this));
     const auto& storage = dataService_->dataItemStorage();
     const bool hasItems = storage->fetchMaxSeqId().valueOr(1) > 0 && !storage->lacksItems();
-    if (!hasItems && !sourceNodeIdToMaxSeqId_.empty()) forgetPeers();  // what they have sent isn't here
+    if (!hasItems && !peers_.empty()) forgetPeers();  // what they have sent isn't here
 }
 
 // How far the watch's changes have come
 
-int64_t BXRDataTransport::peerMaxSeqIdForNodeId(const std::string& nodeId) const {
-    const auto found = sourceNodeIdToMaxSeqId_.find(nodeId);
-    return found == sourceNodeIdToMaxSeqId_.end() ? -1 : found->second;
-}
-
 /// A number that doesn't reach the disk costs nothing but time: the watch then sends some items twice. Waiting for the disk at each item
 /// would cost more, when a thousand come.
 void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId) {
-    sourceNodeIdToMaxSeqId_[nodeId] = seqId;
+    auto& highest = peers_[nodeId].maxSeqId;
+    highest = std::max(highest, seqId);
     peersAreWritten_ = false;
     writingPeers_.later(mainQueue(), weakly(this, [this] { rememberPeers(); }));
 }
@@ -49,14 +50,16 @@ void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId)
 /// The items first: their number says that the watch need not send them again.
 void BXRDataTransport::rememberPeers() {
     if (peersAreWritten_) return;
-    peersAreWritten_ = dataService_->dataItemStorage()->flush() &&
-                       saveLinkFile(Dictionary(sourceNodeIdToMaxSeqId_.begin(), sourceNodeIdToMaxSeqId_.end()), peersKey);
+    Dictionary numbers;
+    for (auto& [nodeId, heard] : peers_)
+        numbers[nodeId] = heard.toldBefore < 0 ? Value(heard.maxSeqId) : Value(Array{heard.maxSeqId, heard.toldBefore});
+    peersAreWritten_ = dataService_->dataItemStorage()->flush() && saveLinkFile(numbers, peersKey);
     if (peersAreWritten_) return writingPeers_.stop();
     writingPeers_.later(mainQueue(), weakly(this, [this] { rememberPeers(); }));
 }
 
 void BXRDataTransport::forgetPeers() {
-    sourceNodeIdToMaxSeqId_.clear();
+    for (auto& [nodeId, heard] : peers_) heard = {-1, std::max(heard.maxSeqId, heard.toldBefore)};
     peersAreWritten_ = false;  // the old numbers would hide what is lacking now
     rememberPeers();
 }
@@ -66,7 +69,7 @@ void BXRDataTransport::sendSyncMessage() {
     const std::string nodeId = peer ? peer->nodeId() : "";
     nodesWithGaps_.erase(nodeId);
     auto message = make<BFZMessage>();
-    message->syncStart()->setReceivedSeqId(peerMaxSeqIdForNodeId(nodeId));
+    message->syncStart()->setReceivedSeqId(peers_.contains(nodeId) ? peers_.at(nodeId).maxSeqId : -1);
     messageWriter_->writeMessage(message, dataItemQueueId, BXRMessageTypeSignal);
 }
 
@@ -81,16 +84,25 @@ void BXRDataTransport::messageTransportDidReceiveMessage(const std::shared_ptr<B
     }
 }
 
+/// A watch that was away, while another one was the phone's, tells what it told back then. The phone has changed some of it since, or is
+/// done with it.
+bool BXRDataTransport::isToldAgain(const BFZSetDataItem& message, const std::string& sourceNodeId) const {
+    const auto peer = peers_.find(sourceNodeId);
+    if (peer == peers_.end() || message.seqId() > peer->second.toldBefore) return false;
+    const auto owner = appKeyProto(message.packageName(), message.signatureDigest());
+    const auto present = dataService_->dataItemStorage()->fetchDataItemWithPath(message.dataItemName(), *owner).valueOr(nullptr);
+    return present ? present->sourceNodeId() == ownNodeId() : message.dataItemName().find("/bugreport/") != std::string::npos;
+}
+
 void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId) {
     const bool hasTooManyAssets = message.assetsArray().size() > mostAssets;  // then it counts as heard, or it would come with each link
     if (hasTooManyAssets) logError("Dropping an item of the watch that has too many assets");
-    const auto stored =
-        hasTooManyAssets || dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
-                                                                   BXRDataItemUtils::newDataItemInternalFromSetDataItem(message),
-                                                                   sourceNodeId, message.deleted());
+    const auto stored = hasTooManyAssets || isToldAgain(message, sourceNodeId) ||
+                        dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
+                                                               BXRDataItemUtils::newDataItemInternalFromSetDataItem(message), sourceNodeId,
+                                                               message.deleted());
     if (!stored) nodesWithGaps_.insert(sourceNodeId);
-    if (!nodesWithGaps_.contains(sourceNodeId))
-        setMaxPeerSeqId(std::max(peerMaxSeqIdForNodeId(sourceNodeId), message.seqId()), sourceNodeId);
+    if (!nodesWithGaps_.contains(sourceNodeId)) setMaxPeerSeqId(message.seqId(), sourceNodeId);
 }
 
 void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
@@ -98,7 +110,7 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     if (dataService_->hasItemsFromOldDevice()) return dataService_->synchroniseAgainLater();
     if (!dataService_->rememberSeqId(receivedSeqId)) receivedSeqId = 0;  // nobody knows what it lacks: everything once more
     if (receivedSeqId == -1) {
-        forgetFacesOfPackages();
+        forgetWhatNewWatchLacks();
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");
     }
@@ -111,12 +123,19 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     sendNextItems();
 }
 
-/// Who has nothing of the phone's has none of its packages either, whatever it said before it was reset. What it installs again, it names
-/// again.
-void BXRDataTransport::forgetFacesOfPackages() {
+/// Who has nothing of the phone's is new, or was reset. It has none of the packages then, whatever it said before: what it installs again,
+/// it names again. And if it has taken another name, what it wrote under the old one is nobody's.
+void BXRDataTransport::forgetWhatNewWatchLacks() {
+    const auto forget = [this](const BXRDataItemRecord::Ref& record) {
+        (void)dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true);
+    };
     for (auto& package : dataService_->fetchNonDeletedDataItemsContainingPath("/package_manager/package/"))
         for (auto& face : dataService_->fetchWatchFaceDataItemsForPackage(split(package->dataItem()->relativePath(), "/").back()))
-            (void)dataService_->setDataItemFromTransport(face->appKey(), face->dataItem(), face->sourceNodeId(), true);
+            forget(face);
+    const auto watch = messageWriter_->peerConnectedInfo();
+    if (!watch) return;
+    peers_[watch->nodeId()].toldBefore = -1;
+    for (auto& record : dataService_->dataItemStorage()->fetchItemsOfOtherNodes({ownNodeId(), watch->nodeId()}).valueOr({})) forget(record);
 }
 
 void BXRDataTransport::handlePreSyncActions() {
@@ -139,9 +158,7 @@ static std::shared_ptr<BFZMessage> messageFrom(const BXRDataItemRecord& record) 
 }
 
 /// A watch that has nothing any more lacks these even if it was the last to change them.
-static bool isPhones(const BXRDataItemRecord& record) {
-    return record.dataItem()->path().starts_with(format("dulm://%@/", BXRWearableService::sharedInstance().node()->nodeId()));
-}
+static bool isPhones(const BXRDataItemRecord& record) { return record.dataItem()->path().starts_with(format("dulm://%@/", ownNodeId())); }
 
 void BXRDataTransport::sendNextItems() {
     std::vector<BXRDataItemRecord::Ref> toSend;
@@ -178,8 +195,6 @@ void BXRDataTransport::sendDataItemToPeer(const BXRDataItemRecord& record) {
 }
 
 // Items of its own
-
-static std::string ownNodeId() { return BXRWearableService::sharedInstance().node()->nodeId(); }
 
 /// Deleted first, so that it is new for the watch even when it says the same as before.
 void BXRDataTransport::sendPackageCountItem() {

@@ -19,7 +19,7 @@ public:
     void sendSyncMessage();
     /// Tells the watch that the phone answers calls to "/reminders/get_reminders", for example.
     void registerServiceWithPath(const std::string& path);
-    /// The next synchronisation will bring everything that the watches have.
+    /// The next synchronisation will bring everything that the watches have. Of what they had told before, the phone's own changes hold.
     void forgetPeers();
     /// How far the watch's changes have come is written down within a second. Whoever overwrites one of them calls this first: a phone that
     /// is killed in between would take the watch's version for new once more.
@@ -33,13 +33,14 @@ public:
     void onPeerDisconnected() override { peerSync_ = NotStarted; }
 
 private:
-    int64_t peerMaxSeqIdForNodeId(const std::string& nodeId) const;  // -1 when nothing has come from there
     void setMaxPeerSeqId(int64_t seqId, const std::string& nodeId);
+    bool isToldAgain(const BFZSetDataItem& message, const std::string& sourceNodeId) const;
     void handleSyncStart(int64_t receivedSeqId);
-    void forgetFacesOfPackages();
+    void forgetWhatNewWatchLacks();
     void handlePreSyncActions();
     void handlePostSyncActions();
     void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);
+    Result<> takeIn(const BFZSetDataItem& message, const std::string& sourceNodeId);
     void sendNextItems();
     void sendDataItemToPeer(const BXRDataItemRecord& record);
     bool isFromPeer(const BXRDataItemRecord& record) const;
@@ -47,7 +48,11 @@ private:
 
     const std::shared_ptr<BXRMessageWriter> messageWriter_;
     std::shared_ptr<BXRDataService> dataService_;
-    std::map<std::string, int64_t> sourceNodeIdToMaxSeqId_;
+    struct HeardOf {
+        int64_t maxSeqId = -1;    // -1 when it is to tell everything
+        int64_t toldBefore = -1;  // up to here, that is no news
+    };
+    std::map<std::string, HeardOf> peers_;  // by their node ids
     bool peersAreWritten_ = true;
     Retry writingPeers_{{1s, 1min}};       // the first try comes when the watch has had time to send more
     std::set<std::string> nodesWithGaps_;  // since the last sync start an item of theirs could not be stored

@@ -30,10 +30,10 @@ struct DataWorld {
         phone.reset();
     }
 
-    void startWatch() {
-        watchProcess = Process::launch(engine, "watch", [this] {
+    void startWatch(const std::string& node = "watch") {
+        watchProcess = Process::launch(engine, "watch", [this, node] {
             BluetoothRadio::setCurrent(air->radio("watch-radio"));
-            watch = make<watch::Watch>("watch");
+            watch = make<watch::Watch>(node);
             store = make<watch::DataStore>(watch);
             watch->start();
         });
@@ -168,14 +168,32 @@ TEST(Synchronisation, ThePhoneIsTheSameWhateverBecomesOfTheFileThatSaysSo) {
     EXPECT_EQ(BXRWearableService::sharedInstance().connectionState(), BXRConnectionStateConnected);
 }
 
-/// Pairing clears what an earlier watch has sent; that may be the same one, with its link still open.
-TEST(Synchronisation, AWatchThatIsPairedOnceMoreSendsItsItemsAgain) {
+/// Pairing another watch clears what this one had sent. It tells everything once more, and most of that is no news.
+TEST(Synchronisation, AWatchThatComesBackAfterAnotherChangesOnlyWhatItHasChanged) {
     DataWorld world(1);
-    world.atWatch([](auto& store) { store.write("watch_face/one", Data("1")); });
+    const auto home = appKeyProtoForHomeApp();
+    world.atWatch([](auto& store) {
+        for (auto* path : {"watch_face/one", "mutedapps/old", "mutedapps/new", "bugreport/bugreport/1"}) store.write(path, Data("1"));
+    });
     world.run(20s);
+    world.air->setReachable("watch-radio", false);
+    for (auto* path : {"mutedapps/old", "mutedapps/new"})
+        ASSERT_TRUE(world.service().deleteDataItemWithAppKey(*home, world.store->address(path)));
     ASSERT_TRUE(world.service().clearItemsFromOldDevice());
-    world.run(20s);
-    EXPECT_TRUE(world.service().dataItemWithAppKey(*appKeyProtoForHomeApp(), world.store->address("watch_face/one"), false));
+    world.killPhone();
+    world.startPhone();
+    world.atWatch([](auto& store) {
+        for (auto* path : {"mutedapps/new", "bugreport/bugreport/2"}) store.write(path, Data("2"));
+    });
+    world.air->setReachable("watch-radio", true);
+    world.run(60s);
+    const auto isThere = [&](auto* path) { return bool(world.service().dataItemWithAppKey(*home, world.store->address(path), false)); };
+    EXPECT_TRUE(isThere("watch_face/one"));
+    EXPECT_FALSE(isThere("mutedapps/old"));
+    EXPECT_TRUE(world.store->ownItems().at(world.store->address("mutedapps/old")).deleted);
+    EXPECT_TRUE(isThere("mutedapps/new"));
+    EXPECT_FALSE(isThere("bugreport/bugreport/1"));
+    EXPECT_TRUE(isThere("bugreport/bugreport/2"));
 }
 
 TEST(Synchronisation, AWatchThatWasResetGetsBackWhatItHadChangedOfThePhones) {
@@ -196,6 +214,24 @@ TEST(Synchronisation, AWatchThatWasResetGetsBackWhatItHadChangedOfThePhones) {
     world.run(20s);
     EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
     EXPECT_EQ(world.store->phonesItems().at(item).payload, Data("watch's"));
+}
+
+/// Otherwise the phone would list each of its faces twice.
+TEST(Synchronisation, AWatchThatWasResetAndTookAnotherNameLeavesNothingUnderTheOldOne) {
+    DataWorld world(1);
+    const auto home = appKeyProtoForHomeApp();
+    world.atWatch([](auto& store) {
+        for (auto* path : {"watch_face/one", "mutedapps/game"}) store.write(path, Data("1"));
+    });
+    world.run(20s);
+    const std::string face = world.store->address("watch_face/one"), mute = world.store->address("mutedapps/game");
+    ASSERT_TRUE(world.service().dataItemWithAppKey(*home, face, false));
+    world.endWatch();
+    world.startWatch("reborn");
+    world.run(60s);
+    EXPECT_TRUE(world.service().dataItemWithAppKey(*home, world.store->address("settings/home_info"), false));
+    EXPECT_FALSE(world.service().dataItemWithAppKey(*home, face, false));
+    EXPECT_TRUE(world.service().dataItemWithAppKey(*home, mute, false)) << "the user's choice, whoever wrote it down";
 }
 
 /// The watch's version holds, wherever the phone's was when the two met.
