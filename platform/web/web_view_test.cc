@@ -349,6 +349,29 @@ TEST(OlderWebView, SendsForms) {
     }
 }
 
+TEST(OlderWebView, ATapOpensWhatStandsThere) {
+    OlderView web;
+    std::string list;
+    const char* icons[] = {"<svg><path d='M0 0'/></svg>", "<img src=lost.gif>", "<i style='display:inline-block;width:16px'></i>",
+                           "<b></b>"};
+    for (const char* icon : icons) list += format("<div><a href=/%d>%@ Entry %d</a></div>", int(list.size()), icon, int(list.size()));
+    web.page("https://a.test/", list +
+                                    "<p><label><i style='display:inline-block'></i><input type=radio name=a value=yes>Yes</label><br>"
+                                    "<label><i style='display:inline-block'></i><input type=radio name=a value=no>No</label>");
+    web.open("https://a.test/");
+    const auto linesOf = [&](const char* kind) {
+        return web.run(
+            format("[].map.call(document.querySelectorAll('%@'), function (one) {"
+                   "  var place = one.getBoundingClientRect(), around = one.parentNode.getBoundingClientRect();"
+                   "  return place.top >= around.top && place.bottom <= around.bottom && place.height > 10;"
+                   "}).join()",
+                   kind));
+    };
+    EXPECT_EQ(linesOf("a"), "true,true,true,true");
+    ASSERT_TRUE(web.user.tap("No"));
+    EXPECT_EQ(web.run("document.querySelectorAll('input')[1].checked"), "true");
+}
+
 TEST(OlderWebView, ATapPlacesTheCaretInAField) {
     OlderView web;
     web.page("https://a.test/", "<form><label>Name <input value=abcdef></label></form>");
@@ -734,6 +757,8 @@ TEST(OlderWebView, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<p id=a style='display:flex'>One<p id=b style='display:grid'>Two", isBelow},
         {"<nav style='display:flex'><a id=a>Home</a><a id=b>About</a></nav>", [](auto& a, auto& b) { return b.x > a.maxX() + 3; }},
         {"<div style='display:flex'><i id=a>Mail</i><input id=b style='width:1%'></div>", [](auto&, auto& b) { return b.width > 100; }},
+        {"<div id=a style='display:flex'><form id=b style='width:100%;margin:0 20px'>In</form></div>",
+         [](auto& a, auto& b) { return b.maxX() == a.maxX() - 20; }},
         {"<div id=a>In<input id=b style='width:100%;padding:30px'></div>", [](auto& a, auto& b) { return b.maxX() <= a.maxX(); }},
         {"<form><input id=a><input id=b style='width:100%'></form>", [](auto& a, auto& b) { return b.height == a.height; }},
         {"<table><tfoot><tr><td>7<thead><tr><th id=a>Sum<tbody><tr><td id=b>3</table>", isBelow},

@@ -245,28 +245,10 @@ public:
                 if (box->get_type() == litehtml::box_line) putInReadingOrder(*box);
         return widest;
     }
-    /// The engine measures from the first word to the last, wherever these stand. So they stand at the ends of their line meanwhile.
+    /// One a line. The engine measures from the first part to the last, wherever these stand, and is as high as the first.
     void get_inline_boxes(litehtml::position::vector& boxes) override {
-        struct Line {
-            const litehtml::box* box;
-            litehtml::element *first, *last;
-            int left, right;
-        };
-        std::vector<Line> lines;
-        for (const auto& part : this->m_children) {
-            const litehtml::box* in = (*part).*(&Counted::m_box);
-            if (!counter_.hasRightToLeft || part->skip() || !in) continue;
-            if (lines.empty() || lines.back().box != in) lines.push_back({in, part.get(), part.get(), part->left(), part->right()});
-            Line& line = lines.back();
-            line.last = part.get();
-            line.left = std::min(line.left, part->left()), line.right = std::max(line.right, part->right());
-        }
-        for (Line& line : lines) {
-            line.left -= line.first->left(), line.right -= line.last->right();
-            line.first->get_position().x += line.left, line.last->get_position().x += line.right;
-        }
-        Base::get_inline_boxes(boxes);
-        for (const Line& line : lines) line.first->get_position().x -= line.left, line.last->get_position().x -= line.right;
+        if (this->m_display != litehtml::display_inline) return Base::get_inline_boxes(boxes);
+        for (const auto& [line, place] : linesOf(*this)) boxes.push_back(place);
     }
     using Base::select;
     int select(const litehtml::css_selector& selector, bool withPseudo) override {
@@ -331,6 +313,48 @@ public:
     }
 
 private:
+    struct Line {
+        const litehtml::box* box;
+        litehtml::position place;
+    };
+    static std::vector<Line> linesOf(const litehtml::element& element) {
+        std::vector<Line> lines;
+        for (size_t i = 0; i < element.get_children_count(); ++i) {
+            const auto part = element.get_child(int(i));
+            if (part->skip()) continue;
+            std::vector<Line> its;
+            if (const litehtml::box* box = (*part).*(&Counted::m_box)) {
+                its = {{box, part->get_position()}};
+                its[0].place += part->get_paddings();
+                its[0].place += part->get_borders();
+            } else if (part->get_display() == litehtml::display_inline) {
+                its = linesOf(*part);
+            }
+            for (const Line& line : its)
+                if (lines.empty() || lines.back().box != line.box)
+                    lines.push_back(line);
+                else
+                    join(lines.back().place, line.place);
+        }
+        if (lines.empty()) return lines;
+        for (Line& line : lines) {
+            line.place.y -= element.padding_top() + element.border_top();
+            line.place.height += element.padding_top() + element.border_top() + element.padding_bottom() + element.border_bottom();
+        }
+        const int left = element.padding_left() + element.border_left();
+        lines.front().place.x -= left, lines.front().place.width += left;
+        lines.back().place.width += element.padding_right() + element.border_right();
+        return lines;
+    }
+    /// What has no height, such as a lost picture, stands at the foot of its line.
+    static void join(litehtml::position& place, const litehtml::position& other) {
+        const int right = std::max(place.right(), other.right());
+        place.x = std::min(place.x, other.x), place.width = right - place.x;
+        if (other.height == 0) return;
+        const int bottom = place.height == 0 ? other.bottom() : std::max(place.bottom(), other.bottom());
+        place.y = place.height == 0 ? other.y : std::min(place.y, other.y);
+        place.height = bottom - place.y;
+    }
     static bool isClosed(const litehtml::css_length& height) { return !height.is_predefined() && height.val() <= 1; }
     /// To the engine, what flexes, a grid and the like are parts of a sentence, and only the body of a table has rows.
     void lieInFlow() {
@@ -400,6 +424,10 @@ private:
         };
         if (isUnknown("max-width", this->m_css_max_width)) this->m_css_max_width.predef(0);
         if (isUnknown("width", this->m_css_width)) this->m_css_width.predef(0);
+        const bool isInFlow = this->m_display == litehtml::display_block && this->m_float == litehtml::float_none &&
+                              this->m_el_position != litehtml::element_position_absolute;
+        const bool isAsWideAsPossible = this->m_css_width.units() == litehtml::css_units_percentage && this->m_css_width.val() == 100;
+        if (isInFlow && isAsWideAsPossible) this->m_css_width.predef(0);  // with its margins and padding, it would stand out
         if (isLonger(this->m_css_width, screen.width)) this->m_css_width.predef(0);
         if (isLonger(this->m_css_min_width, screen.width)) this->m_css_min_width = 0;
         if (this->m_el_position == litehtml::element_position_absolute) return;  // it may be out of sight on purpose
