@@ -412,6 +412,30 @@ TEST(OlderWebView, KeepsWhatIsTypedAboveTheKeyboardHoweverThePhoneTurns) {
     }
 }
 
+TEST(OlderWebView, ShowsTheSameTextWhenThePhoneTurnsAndWhenSomebodyComesBack) {
+    OlderView web;
+    std::string page;
+    for (int i = 0; i < 200; ++i) page += format("<h2 id=c%d>Chapter %d</h2><p>%@</p>", i, i, repeated("some words ", size_t(i % 7) * 20));
+    web.page("https://a.test/", page);
+    web.page("https://a.test/next", "<p>Next");
+    web.open("https://a.test/");
+    const auto top = [&] { return integerFromText(web.run("document.getElementById('c150').getBoundingClientRect().top")); };
+    const auto turnTo = [&](double width, double height) {
+        web.view->setFrame({0, 0, width, height});
+        web.view->layoutIfNeeded();
+        web.settle();
+    };
+    web.run("document.getElementById('c150').scrollIntoView()");
+    ASSERT_EQ(top(), 0);
+    turnTo(480, 320);
+    EXPECT_EQ(top(), 0);
+    web.open("https://a.test/next");
+    turnTo(320, 480);
+    web.view->goBack();
+    web.settle();
+    EXPECT_EQ(top(), 0);
+}
+
 TEST(OlderWebView, FillsTheScreenWhenThePhoneTurnsWhileAPageComes) {
     struct Turning : Listener {
         void webViewDidStartLoad(UIWebView& view) override {

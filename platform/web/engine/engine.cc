@@ -299,11 +299,11 @@ bool WebEngine::staysOnPage(const Load& load) const {
 
 /// To another place of the page in sight, which keeps what has been typed there.
 void WebEngine::jump(const Load& load) {
-    history_[current_].offset = scrollView->contentOffset();
+    history_[current_].place = placeInSight();
     if (load.entry) {
         current_ = *load.entry;
         shown_.jumpedTo.reset();
-        scrollView->setContentOffset(history_[current_].offset);
+        scrollTo(shown_.view->layout()->placeOf(history_[current_].place));
         shown_.view->hasJumped();
     } else {
         Entry place = history_[current_];
@@ -387,7 +387,7 @@ void WebEngine::prepare(const TextRef& html) {
 /// The new page takes the place of the old one.
 void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout) {
     const LoadRef load = load_;
-    if (!history_.empty()) history_[current_].offset = scrollView->contentOffset();
+    if (!history_.empty()) history_[current_].place = placeInSight();
     enterHistory();
     if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
     closePage();
@@ -406,7 +406,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     showNewResources();
     scrollTo({0, 0});
     if (load->entry)
-        scrollView->setContentOffset(history_[current_].offset);
+        scrollTo(shown_.layout->placeOf(history_[current_].place));
     else
         scrollToFragment(load->request->URL);
     load->hasCommitted = true;
@@ -655,10 +655,15 @@ void WebEngine::showLayout() {
         const CGSize size = shown_.layout->size();
         const bool hasTurned = size.width != scrollView->contentSize().width;
         const bool mustJumpAgain = shown_.jumpedTo == scrollView->contentOffset();  // what has come above it has moved the place
+        const WebLayout::Mark place = placeInSight();
+        const double top = scrollView->contentOffset().y + scrollView->contentInset().top;
         shown_.view->setFrame({0, 0, std::max(size.width, scrollView->bounds().width), std::max(size.height, scrollView->bounds().height)});
         scrollView->setContentSize(size);
         shown_.view->show(shown_.layout);
-        if (mustJumpAgain) scrollToFragment(url());
+        if (mustJumpAgain)
+            scrollToFragment(url());
+        else if (const CGPoint next = shown_.layout->placeOf(place); std::abs(next.y - top) >= 1)
+            scrollTo(next);
         if (hasTurned) keyboardMoves(UIKeyboard::current().frame().y);
     }
     showVisiblePart();
@@ -666,6 +671,13 @@ void WebEngine::showLayout() {
 
 void WebEngine::showVisiblePart() {
     if (shown_.view && shown_.isLayoutShown) shown_.view->showPart(scrollView->bounds());
+}
+
+/// What the reader sees first.
+WebLayout::Mark WebEngine::placeInSight() const {
+    const CGPoint offset = scrollView->contentOffset();
+    const WebLayout* layout = shown_.view ? shown_.view->layout() : nullptr;
+    return layout ? layout->markAt({offset.x, offset.y + scrollView->contentInset().top}) : WebLayout::Mark();
 }
 
 void WebEngine::scrollTo(CGPoint point) {

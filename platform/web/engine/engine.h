@@ -78,7 +78,7 @@ public:
         std::string letterSet;
         bool isOurs = false;  // a text of the application
         bool answersForm = false;
-        CGPoint offset;
+        WebLayout::Mark place;  // where it was left
         const NSURL& url() const { return request->URL; }
     };
     const std::vector<Entry>& history() const { return history_; }
@@ -152,6 +152,7 @@ private:
     void failWithPolicy(const NSURL& url);
     std::optional<CGPoint> placeNamed(const std::string& name);
     void scrollToFragment(const NSURL& url);
+    WebLayout::Mark placeInSight() const;
     using DocumentRef = std::shared_ptr<WebDocument>;
     using TakeLayout = std::function<void(const DocumentRef&, const std::shared_ptr<WebLayout>&)>;
     std::shared_ptr<PageTrial> layOutElsewhere(const TextRef& html, const DocumentRef& document, const NSURL& url,

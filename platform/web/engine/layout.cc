@@ -1174,6 +1174,33 @@ void WebLayout::letGo(std::shared_ptr<WebLayout> layout) {
     });
 }
 
+static CGRect frameOf(const WebNode& node, const WebLayout& layout) {
+    CGRect frame;
+    for (const CGRect& rect : layout.placesOf(node)) frame = frame.isEmpty() ? rect : frame.unionWith(rect);
+    return frame;
+}
+
+WebLayout::Mark WebLayout::markAt(CGPoint point) const {
+    constexpr double screen = 500, line = 40;
+    Mark mark{page->root().id, point.x, point.y, size().height};
+    if (point.y <= 0) return mark;  // whatever comes, the page begins there
+    bool isFirst = true;
+    for (const Place& place : placesIn({0, point.y, size().width, screen})) {
+        const CGRect frame = frameOf(*place.node, *this);
+        const bool isAtPoint = frame.y < point.y + line;  // the last such text lies in all others
+        if (std::exchange(isFirst, false) || isAtPoint) mark = {place.node->id, point.x, point.y - frame.y, frame.height};
+    }
+    return mark;
+}
+
+CGPoint WebLayout::placeOf(const Mark& mark) const {
+    const WebNode* node = page->node(mark.node);
+    CGRect frame;
+    for (; node && frame.isEmpty(); node = node->parent) frame = frameOf(*node, *this);
+    const double growth = mark.above > 0 && mark.height > 0 ? frame.height / mark.height : 1;
+    return {mark.x, frame.y + mark.above * growth};
+}
+
 std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,
                                            WebResources& resources) {
     const Duration begin = Process::current().engine.now();

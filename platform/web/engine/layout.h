@@ -58,6 +58,14 @@ public:
     virtual std::vector<Place> placesIn(const CGRect& part) const = 0;       // in the order of the page; of links only those lines
     virtual std::optional<Place> placeOf(const WebNode& control) const = 0;  // wherever that is
     virtual NSURL baseURL() const = 0;                                       // of its links
+
+    /// What stands at some place, to be found again in another layout of the page, such as for a turned phone.
+    struct Mark {
+        uint32_t node = 0;
+        double x = 0, above = 0, height = 0;  // what of the node lies above the place, and all of it
+    };
+    Mark markAt(CGPoint point) const;
+    CGPoint placeOf(const Mark& mark) const;
 };
 
 bool isWebControl(const WebNode& node);  // something to fill in or press

@@ -27,6 +27,7 @@ public:
     void press(WebNode& node);                                                // as a finger would
     void hasJumped() { formerTaps_ = UITouchScreen::current().tapSeries(); }  // so that something else lies under the finger
     void close();                                                             // the page has gone
+    const WebLayout* layout() const { return layout_.get(); }                 // that shows
 
 private:
     class Tile;
