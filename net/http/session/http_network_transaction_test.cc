@@ -176,6 +176,27 @@ TEST(HttpNetworkTransaction, AnOrderNeverArrivesTwice) {
         }
 }
 
+/// Its server may end it in this very moment.
+TEST(HttpNetworkTransaction, AnOrderTakesNoConnectionThatWasIdleForLong) {
+    const struct {
+        std::string method;
+        dulm::Duration idle;
+        size_t connections;
+    } cases[] = {{"POST", 100ms, 1}, {"POST", 2s, 2}, {"GET", 2s, 1}};
+    for (const auto& one : cases) {
+        SessionWorld world;
+        const std::string asked = one.method == "GET" ? kGet
+                                                      : "POST / HTTP/1.1\r\nHost: 10.0.0.1\r\nConnection: keep-alive\r\n"
+                                                        "Content-Length: 0\r\n\r\n";
+        SocketScript& first = world.sockets.Next().Expects(kGet).Sends(kHello);
+        (one.connections == 1 ? first : world.sockets.Next()).Expects(asked).Sends(kHello);
+        Fetch(world, kRequest).Body();
+        world.run(one.idle);
+        EXPECT_EQ(Fetch(world, GetRequest("http://10.0.0.1/", one.method)).Outcome(), "200 hello");
+        EXPECT_EQ(world.sockets.made(), one.connections) << one.method;
+    }
+}
+
 TEST(HttpNetworkTransaction, SignsInOnTheSameConnectionIfItCan) {
     const std::string signed_in = "GET / HTTP/1.1\r\nHost: 10.0.0.1\r\nConnection: keep-alive\r\nAuthorization: Basic YTpi\r\n\r\n";
     std::string endless;

@@ -7,6 +7,7 @@
 #include "net/runtime/metrics/histogram_site.h"
 #include "net/socket/tcp/connection_histograms.h"
 #include "net/spdy/session/spdy_http_stream.h"
+#include "net/url/request_methods.h"
 
 namespace net {
 
@@ -15,6 +16,7 @@ namespace {
 constexpr int kUsualProxies = ProxyServer::SCHEME_DIRECT | ProxyServer::SCHEME_HTTP | ProxyServer::SCHEME_SOCKS4 |
                               ProxyServer::SCHEME_SOCKS5 | ProxyServer::SCHEME_HTTPS;
 constexpr int kHttpProxies = ProxyServer::SCHEME_HTTP | ProxyServer::SCHEME_HTTPS;
+constexpr Duration kSurelyOpen = std::chrono::milliseconds(500);  // an order that meets the end of its connection can't be sent again
 constexpr int kSSLConnectionType = 7, kSpdyConnectionType = 8;
 
 const HistogramSite kAuthHasConnection = HistogramSite::Boolean("Net.ProxyAuthRequested.HasConnection");
@@ -428,6 +430,7 @@ int Job::OrderConnection() {
                                                                                                            const BoundNetLog& net_log) {
             return int(pool->FindAvailableSession(key, net_log) ? ERR_SPDY_SESSION_ALREADY_EXISTS : OK);
         };
+    if (!IsIdempotent(request_info_.method)) connection_->SetLongestIdleTime(kSurelyOpen);
     return (factory_->for_websockets_ ? ConnectHandleForWebSocketRequest : ConnectHandleForHttpRequest)(order, *session_, *connection_,
                                                                                                         IOCallback());
 }

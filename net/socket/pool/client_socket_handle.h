@@ -48,6 +48,9 @@ public:
     void set_reuse_type(ReuseType type) { reuse_type_ = type; }
     Duration idle_time() const { return idle_time_; }
     void set_idle_time(Duration time) { idle_time_ = time; }
+    /// A socket that was idle for longer than that isn't taken again: its server may be about to close it.
+    void SetLongestIdleTime(Duration time) { longest_idle_time_ = time; }
+    Duration longest_idle_time() const { return longest_idle_time_; }
     int pool_id() const { return pool_id_; }
     void set_pool_id(int id) { pool_id_ = id; }
     const ConnectTiming& connect_timing() const { return connect_timing_; }
@@ -82,7 +85,7 @@ private:
 
     std::unique_ptr<ByteStreamSocket> socket_;
     ReuseType reuse_type_ = UNUSED;
-    Duration idle_time_, setup_time_;
+    Duration idle_time_, setup_time_, longest_idle_time_ = Duration::Max();
     int pool_id_ = -1;
     ConnectTiming connect_timing_;
 

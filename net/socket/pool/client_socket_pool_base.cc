@@ -89,6 +89,7 @@ bool ClientSocketPoolBase::AssignIdleSocket(Group& group, const SocketRequest& r
     const Duration idle_time = TimeTicks::Now() - chosen->since;
     idle_sockets.erase(chosen);
     DidRemoveIdleSockets(1);
+    if (idle_time > request.handle->longest_idle_time()) return false;  // a new one takes its slot
 
     request.handle->set_idle_time(idle_time);
     request.handle->set_reuse_type(socket->HasCarriedData() ? ClientSocketHandle::REUSED_IDLE : ClientSocketHandle::UNUSED_IDLE);
