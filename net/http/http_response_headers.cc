@@ -244,6 +244,12 @@ bool HttpResponseHeaders::KeepsConnectionAlive() const {
     return http_version_ > HttpVersion::k1_0;
 }
 
+int64_t HttpResponseHeaders::BodyLength(std::string_view method) const {
+    const int code = response_code();
+    if (code / 100 == 1 || code == 204 || code == 205 || code == 304 || method == "HEAD") return 0;
+    return UsesChunkedEncoding() ? -1 : ContentLengthValue();
+}
+
 bool HttpResponseHeaders::UsesChunkedEncoding() const {
     return http_version_ >= HttpVersion::k1_1 && HasHeaderWithValue("Transfer-Encoding", "chunked");
 }

@@ -66,6 +66,7 @@ public:
     bool CacheControlSeconds(std::string_view directive, Duration& duration) const;
     int64_t NonNegativeInt64Header(std::string_view name) const;
     int64_t ContentLengthValue() const { return NonNegativeInt64Header("content-length"); }
+    int64_t BodyLength(std::string_view method) const;  // of the answer to such a request; -1: only its end will tell
     /// True when it names a part of a resource of known length. What could be read is set even if not: a range that can't be satisfied
     /// comes with the length alone.
     bool ParseContentRange(int64_t& first, int64_t& last, int64_t& length) const;

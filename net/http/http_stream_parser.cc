@@ -389,14 +389,8 @@ int HttpStreamParser::ParseHeaders(int end_offset) {
 }
 
 void HttpStreamParser::FindBodyLength() {
-    const HttpResponseHeaders& headers = *response_->headers;
-    const int code = headers.response_code();
-    if (code / 100 == 1 || code == 204 || code == 205 || code == 304 || request_->method == "HEAD")
-        body_length_ = 0;
-    else if (headers.UsesChunkedEncoding())
-        chunk_decoder_ = std::make_unique<ChunkedBodyDecoder>();
-    else
-        body_length_ = headers.ContentLengthValue();
+    body_length_ = response_->headers->BodyLength(request_->method);
+    if (body_length_ < 0 && response_->headers->UsesChunkedEncoding()) chunk_decoder_ = std::make_unique<ChunkedBodyDecoder>();
 }
 
 // ---- Reading the body

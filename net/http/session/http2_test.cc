@@ -153,6 +153,55 @@ TEST(Http2, ASpareConnectionThatTheServerGivesUpIsNoFailedTry) {
     EXPECT_EQ(Fetch(world, GetRequest("https://b/")).Outcome(), "200 x");
 }
 
+/// Such as those to a server that ends them after a second.
+TEST(Http2, SpareConnectionsThatHaveEndedMeanwhileStopNobody) {
+    for (const int seed : {1, 2, 3, 4, 5}) {
+        Http2World world("", seed);
+        for (int i = 0; i < 12; ++i) world.NextHttp2();
+        for (int i = 0; i < 6; ++i) {
+            SocketScript& socket = world.sockets.Next();
+            socket.pace = SocketScript::kBySeed;
+            SpdyPeer(socket).Send("SETTINGS\nGOAWAY last=0 status=NO_ERROR\n");
+            socket.Closes();
+            socket.write_error = ERR_CONNECTION_RESET;
+        }
+        std::list<AnsweringPeer> servers;
+        world.sockets.prepare = [&](SocketScript& socket) {
+            servers.emplace_back(socket, [](const std::string& stream, const std::string&) { return Page(stream, "x"); });
+        };
+        world.session().http_stream_factory().Preconnect(6, GetRequest("https://b/"), LOW,
+                                                         world.settings.ssl_config_service->GetSSLSettings(), {});
+        world.run(1s);
+        std::list<Fetch> fetches;
+        for (int i = 0; i < 20; ++i) {
+            Fetch& fetch = fetches.emplace_back(world);
+            fetch.request = GetRequest("https://b/");
+            fetch.result = fetch.transaction->Start(&fetch.request, [&](int result) { fetch.result = result; }, {});
+        }
+        world.run(10s);
+        for (Fetch& fetch : fetches) EXPECT_EQ(fetch.Outcome(), "200 x") << seed;
+    }
+}
+
+TEST(Http2, AnAnswerThatEndsTooSoonIsNone) {
+    const struct {
+        std::string method, headers, outcome;
+    } cases[] = {
+        {"GET", "    content-length: 4\n", "200 half"},
+        {"GET", "    content-length: 8\n", "200 half ERR_CONTENT_LENGTH_MISMATCH"},
+        {"HEAD", "    content-length: 8\n", "200 half"},
+        {"GET", "", "200 half"},
+    };
+    for (const auto& one : cases) {
+        Http2World world;
+        world.NextHttp2();
+        AnsweringPeer server(world.sockets.Next(), [&](const std::string& stream, const std::string&) {
+            return "HEADERS" + stream + "\n    :status: 200\n" + one.headers + "DATA" + stream + " fin data=half\n";
+        });
+        EXPECT_EQ(Fetch(world, GetRequest("https://b/", one.method)).Outcome(), one.outcome) << one.method << one.headers;
+    }
+}
+
 TEST(Http2, AServerThatTakesNothingIsSoonLeftAlone) {
     Http2World world;
     for (int i = 0; i < 20; ++i) {

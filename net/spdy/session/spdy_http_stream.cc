@@ -11,7 +11,10 @@ static constexpr Duration kUploadPatience = std::chrono::seconds(10);  // with a
 static constexpr Duration kBufferTime = std::chrono::milliseconds(1);  // for which small frames wait for others
 
 SpdyHttpStream::SpdyHttpStream(WeakPtr<SpdySession> session, bool direct)
-    : session_(std::move(session)), direct_(direct), is_reused_(session_ && session_->IsReused()) {}
+    : session_(std::move(session)),
+      direct_(direct),
+      is_reused_(session_ && session_->IsReused()),
+      was_idle_before_(session_ && session_->WasIdleBefore()) {}
 
 SpdyHttpStream::~SpdyHttpStream() {
     if (stream_) stream_->DetachDelegate();
@@ -136,14 +139,19 @@ SpdyResponseHeadersStatus SpdyHttpStream::OnResponseHeadersUpdated(const SpdyHea
 }
 
 int SpdyHttpStream::ReadResponseBody(std::shared_ptr<IOBuffer> buffer, int length, CompletionCallback callback) {
-    if (!response_body_queue_.IsEmpty()) return int(response_body_queue_.Dequeue(buffer->data(), size_t(length)));
-    if (is_response_complete_) return 0;
-    if (is_closed_) return closed_status_;
+    if (!response_body_queue_.IsEmpty() || IsResponseBodyComplete()) return TakeBody(*buffer, length);
     Check(!callback_ && !user_buffer_, "!callback_ && !user_buffer_");
     callback_ = std::move(callback);
     user_buffer_ = std::move(buffer);
     user_buffer_length_ = length;
     return ERR_IO_PENDING;
+}
+
+/// What has come; then how it has ended, where an end before the promised length is none.
+int SpdyHttpStream::TakeBody(IOBuffer& buffer, int length) {
+    if (!response_body_queue_.IsEmpty()) return int(response_body_queue_.Dequeue(buffer.data(), size_t(length)));
+    if (!is_response_complete_ && closed_status_ != OK) return closed_status_;
+    return response_body_size_ < response_->headers->BodyLength(request_->method) ? ERR_CONTENT_LENGTH_MISMATCH : OK;
 }
 
 void SpdyHttpStream::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
@@ -154,6 +162,7 @@ void SpdyHttpStream::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
         });
         return;
     }
+    response_body_size_ += int64_t(buffer->GetRemainingSize());
     response_body_queue_.Enqueue(std::move(buffer));
     if (user_buffer_) ScheduleBufferedReadCallback();
 }
@@ -173,7 +182,7 @@ bool SpdyHttpStream::DoBufferedReadCallback() {
         return false;
     }
     const std::shared_ptr<IOBuffer> buffer = std::move(user_buffer_);
-    DoRequestCallback(int(response_body_queue_.Dequeue(buffer->data(), size_t(user_buffer_length_))));
+    DoRequestCallback(TakeBody(*buffer, user_buffer_length_));
     return true;
 }
 
@@ -202,7 +211,8 @@ void SpdyHttpStream::OnClose(int status) {
 
 RequestFate SpdyHttpStream::FateOfRequest() const {
     if (is_request_sent_ && closed_status_ != ERR_SPDY_SERVER_REFUSED_STREAM) return RequestFate::kUnknown;
-    return session_ && session_->HasOnlyKeptWaiting() ? RequestFate::kWaited : RequestFate::kUntouched;
+    const bool has_waited = session_ ? session_->HasOnlyKeptWaiting() : was_idle_before_;
+    return has_waited ? RequestFate::kWaited : RequestFate::kUntouched;
 }
 
 int64_t SpdyHttpStream::GetTotalReceivedBytes() const { return stream_ ? stream_->raw_received_bytes() : closed_received_bytes_; }

@@ -48,6 +48,7 @@ private:
     bool HasUploadData() const;
     void ReadAndSendRequestBodyData();
     void OnRequestBodyReadCompleted(int result);
+    int TakeBody(IOBuffer& buffer, int length);
     void DoRequestCallback(int result);
     void ScheduleBufferedReadCallback();
     bool DoBufferedReadCallback();
@@ -55,6 +56,7 @@ private:
     const WeakPtr<SpdySession> session_;
     const bool direct_;
     const bool is_reused_;
+    const bool was_idle_before_;  // the connection, when the session began
     WeakPtr<SpdyStream> stream_;  // until it is closed
 
     // What remains of it then.
@@ -69,6 +71,7 @@ private:
     std::unique_ptr<HttpResponseInfo> push_response_;  // of a push that was answered before anybody asked
     SpdyResponseHeadersStatus response_headers_status_ = RESPONSE_HEADERS_ARE_INCOMPLETE;
     SpdyReadQueue response_body_queue_;
+    int64_t response_body_size_ = 0;     // of all that has come
     bool is_response_complete_ = false;  // though the server doesn't read the rest of the request
 
     CompletionCallback callback_;  // of whatever the caller waits for

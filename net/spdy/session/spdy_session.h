@@ -87,6 +87,7 @@ public:
     bool WasEverUsed() const { return connection_->socket()->HasCarriedData(); }
     bool GetSSLInfo(SSLInfo& info) const { return connection_->socket()->GetSSLInfo(info); }
     bool GetLoadTimingInfo(SpdyStreamId stream_id, LoadTimingInfo& info) const;
+    bool WasIdleBefore() const { return connection_->reuse_type() == ClientSocketHandle::UNUSED_IDLE; }
     /// It has gone away, and what still waited there hasn't been refused: it had taken other requests, or had stood idle before the first.
     bool HasOnlyKeptWaiting() const { return !IsAvailable() && (has_taken_requests_ || WasIdleBefore()); }
     int GetPeerAddress(IPAndPort& address) const;
@@ -156,8 +157,6 @@ private:
     void DestroyStream(std::unique_ptr<SpdyStream> stream, int status);
     void LogAbandonedStream(const SpdyStream& stream, int status);
     void RecordHistograms() const;
-
-    bool WasIdleBefore() const { return connection_->reuse_type() == ClientSocketHandle::UNUSED_IDLE; }
 
     // The end, and whether it has come, in spdy_session_liveness.cc.
     bool IsDraining() const { return availability_ == Availability::kDraining; }
