@@ -551,6 +551,24 @@ TEST(LocationLibrary, SwitchesTheAccountsOtherDevices) {
     EXPECT_FALSE(devices().at(0)->isReportingEnabled());
 }
 
+TEST(LocationLibrary, EachDeviceHasASwitchOfItsOwn) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.locations()->addDevice(sampleUser(), 99, "Tablet");
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.run();
+    world.manager->disableLocationReportingForSSOIdentity(world.first, nullptr);
+    world.run();
+    bool isTabletReporting = false;
+    world.manager->requestRemoteDeviceInfoForSSOIdentity(world.first,
+                                                         [&](auto& all, auto&) { isTabletReporting = all.at(0)->isReportingEnabled(); });
+    int64_t reporting = 0;
+    world.manager->requestReportingStateForSSOIdentity(world.first, [&](int64_t state, int64_t, auto&) { reporting = state; });
+    world.run();
+    EXPECT_TRUE(isTabletReporting);
+    EXPECT_EQ(reporting, ULRLocationReportingStateDisabled);
+}
+
 // What travels with a location
 
 TEST(LocationLibrary, APlaceWaitsForTheFirstLocationOfItsTime) {

@@ -31,7 +31,7 @@ constexpr const char* knownCarriers[] = {"Antenna", "Cable", "Satellite"};
 
 // Settings
 
-static std::shared_ptr<HXBTarnwellConfiguration> firstAssistantSettings() {
+std::shared_ptr<HXBTarnwellConfiguration> AssistantService::firstSettings() {
     const auto configuration = make<HXBTarnwellConfiguration>();
     for (const char* card : cardsOnAtFirst) {
         const auto setting = make<HXBTarnwellConfiguration_Setting>();
@@ -88,24 +88,33 @@ static std::shared_ptr<HXBEntryTree> treeOfPlaces(const std::map<HXBLocation_Ali
     return tree;
 }
 
-/// The error's code; 0 for none.
-int32_t AssistantService::answerSettings(const std::string& userID, const HXBRequestPayload& asked, HXBResponsePayload& answer) {
-    if (asked.configurationQuery()->hasOptInToTarnwell()) {
-        Account& whose = accounts_[userID];
-        const bool optsIn = asked.configurationQuery()->optInToTarnwell();
-        if (!whose.configuration) whose.configuration = firstAssistantSettings();
-        if (std::exchange(whose.isOptedIn, optsIn) != optsIn) say(findUser(userID)->email + (optsIn ? " has opted in" : " has opted out"));
-    } else if (!accounts_.contains(userID) || !accounts_[userID].isOptedIn) {
-        return notOptedIn;
-    }
+void AssistantService::optIn(const User& user, bool optsIn) {
+    Account& account = accounts_[user.id];
+    if (std::exchange(account.isOptedIn, optsIn) != optsIn) say(user.email + (optsIn ? " has opted in" : " has opted out"));
+}
+
+void AssistantService::change(const User& user, const HXBTarnwellConfiguration& changes) {
+    changeAssistantSettings(*accounts_[user.id].configuration, changes);
+}
+
+/// The error's code; 0 for none. Who has opted out on another device hears just that.
+int32_t AssistantService::answerSettings(const User& user, const HXBRequestPayload& asked, HXBResponsePayload& answer) {
+    const auto query = asked.configurationQuery();
+    if (query->hasOptInToTarnwell())
+        optIn(user, query->optInToTarnwell());
+    else if (!accounts_.contains(user.id))
+        optIn(user, true);  // it was said before a restart
+    Account& account = accounts_[user.id];
+    if (!account.isOptedIn && !query->hasOptInToTarnwell()) return answer.configurationResponse()->setOptInToTarnwell(false), 0;
+
     const auto actions = asked.actionsQuery()->executedUserActionArray();
     for (auto&& done : actions)
         if (done->action()->type() != HXBAction_Type::EditPlace || !done->editedPlace()->hasAlias()) return unknownAction;
 
-    Account& account = accounts_[userID];
     for (auto&& done : actions) account.places[done->editedPlace()->alias()] = trim(done->editedPlace()->address());
     changeAssistantSettings(*account.configuration, *asked.configurationQuery()->tarnwellConfiguration());
     if (asked.hasConfigurationQuery()) answer.configurationResponse()->setTarnwellConfiguration(account.configuration);
+    if (asked.hasConfigurationQuery()) answer.configurationResponse()->setOptInToTarnwell(account.isOptedIn);
     for (auto&& interest : asked.entryQuery()->interestArray())
         if (interest->targetDisplay() == HXBInterest_TargetDisplay::Settings)
             answer.entryResponse()->entryTreeArray().add(treeOfPlaces(account.places));
@@ -190,7 +199,7 @@ ServerAnswer AssistantService::answer(const Request& request) {
         if (!access) return access.refusal;
         int32_t error = answerLookUps(*asked, *answer);
         if (!error && (asked->hasConfigurationQuery() || asked->hasEntryQuery() || asked->hasActionsQuery()))
-            error = answerSettings(access.user->id, *asked, *answer);
+            error = answerSettings(*access.user, *asked, *answer);
         if (error) answer->clear();
         if (error) answer->setErrorCode(error);
     }

@@ -11,7 +11,7 @@ namespace dulm::services {
 class AssistantService : public Service {
 public:
     explicit AssistantService(Services& all) : Service(all, "assistant") {}
-    static constexpr int32_t notOptedIn = 1, unknownAction = 2, unknownPlace = 3;  // the answers' error codes
+    static constexpr int32_t unknownAction = 2, unknownPlace = 3;  // the answers' error codes
 
     bool serves(const Request& request) const override;
     ServerAnswer answer(const Request& request) override;
@@ -19,15 +19,20 @@ public:
     bool isOptedIn(const User& user) { return accounts_[user.id].isOptedIn; }
     Value report() const override;
 
+    // As on another of the user's devices
+    void optIn(const User& user, bool optsIn);
+    void change(const User& user, const HXBTarnwellConfiguration& changes);
+
 private:
     struct Account {
         bool isOptedIn = false;
-        std::shared_ptr<HXBTarnwellConfiguration> configuration;
+        std::shared_ptr<HXBTarnwellConfiguration> configuration = firstSettings();
         std::map<HXBLocation_Alias, std::string> places;
     };
-    int32_t answerSettings(const std::string& userID, const HXBRequestPayload& asked, HXBResponsePayload& answer);
+    static std::shared_ptr<HXBTarnwellConfiguration> firstSettings();
+    int32_t answerSettings(const User& user, const HXBRequestPayload& asked, HXBResponsePayload& answer);
 
-    std::map<std::string, Account> accounts_;  // that have ever opted in
+    std::map<std::string, Account> accounts_;  // that have ever asked
     int endedPushes_ = 0;
 };
 

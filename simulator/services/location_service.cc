@@ -16,11 +16,24 @@ LocationService::LocationService(Services& all)
 
 void LocationService::switchReporting(const User& user, bool on) {
     Account& account = accounts_[user.email];
-    account.isReporting = on;
+    account.reportsFromNewDevices = on;
+    for (auto& [tag, device] : account.devices) device.isReporting = on;
     account.changed = millisecondsNow();
 }
 
-void LocationService::addDevice(const User& user, int64_t tag, std::string name) { accounts_[user.email].devices[tag] = {std::move(name)}; }
+void LocationService::switchHistory(const User& user, bool on) {
+    accounts_[user.email].hasHistory = on;
+    accounts_[user.email].changed = millisecondsNow();
+}
+
+bool LocationService::isReporting(const User& user) {
+    const auto& devices = accounts_[user.email].devices;
+    return std::any_of(devices.begin(), devices.end(), [](auto& one) { return one.second.isReporting; });
+}
+
+void LocationService::addDevice(const User& user, int64_t tag, std::string name) {
+    accounts_[user.email].devices[tag] = {.name = std::move(name), .isReporting = true};
+}
 
 static bool isDeviceTag(const Value& tag) { return tag.getIf<Number>() && tag.int64() != 0 && tag.int64() == int32_t(tag.int64()); }
 
@@ -38,14 +51,15 @@ Result<Value> LocationService::call(const std::string& email, const std::string&
     if (const std::string mistake = mistakeIn(params); !mistake.empty()) return invalid(mistake);
     Account& account = accounts_[email];
     if (account.changed == 0) account.changed = millisecondsNow();  // newer than what phones know from before a restart
-    Device& device = account.devices[params["deviceTag"].int64()];
+    Device& device =
+        account.devices.try_emplace(params["deviceTag"].int64(), Device{.isReporting = account.reportsFromNewDevices}).first->second;
     device.name = params["devicePrettyName"].string();
 
-    if (method == "reports.reportapibatch") return takeBatch(account, params);
-    if (method == "settings.getapisettings") return settingsOf(account);
-    if (method == "settings.setapisettings") return changeSettings(account, params);
-    if (method == "usersettings.getapiusersettings") return userSettingsOf(account);
-    if (method == "usersettings.setapiremotedevicesettings") return changeDevice(account, params);
+    if (method == "reports.reportapibatch") return takeBatch(account, device, params);
+    if (method == "settings.getapisettings") return settingsOf(account, device);
+    if (method == "settings.setapisettings") return changeSettings(account, device, params);
+    if (method == "usersettings.getapiusersettings") return userSettingsOf(account, device);
+    if (method == "usersettings.setapiremotedevicesettings") return changeDevice(account, device, params);
     return unknownMethod();
 }
 
@@ -60,15 +74,15 @@ static bool isReading(const Value& reading) {
            age < 2 * secondsOfADay;
 }
 
-Result<Value> LocationService::takeBatch(Account& account, const Value& params) {
+Result<Value> LocationService::takeBatch(Account& account, Device& device, const Value& params) {
     const auto* readings = params["batch"]["locationReadings"].getIf<Array>();
     if (!readings || readings->empty() || readings->size() > largestBatch || !std::all_of(readings->begin(), readings->end(), isReading))
         return invalid("batch");
     if (std::abs(params["deviceTimeMs"].int64() - millisecondsNow()) > 1000 * secondsOfADay) return invalid("deviceTimeMs");
     if (!params["settingsLastKnownTimestampMs"].getIf<Number>()) return invalid("settingsLastKnownTimestampMs");
-    if (!source_.empty()) return Value(Dictionary{{"settings", settingsOf(account, source_)}});
-    if (!account.restriction.empty() || !account.isReporting)
-        return Value(Dictionary{{"settings", settingsOf(account, "concurrentUpdate")}});
+    if (!source_.empty()) return Value(Dictionary{{"settings", settingsOf(account, device, source_)}});
+    if (!account.restriction.empty() || !device.isReporting)
+        return Value(Dictionary{{"settings", settingsOf(account, device, "concurrentUpdate")}});
 
     if (account.batches.insert(callID()).second) {
         for (const Value& reading : *readings) {
@@ -76,18 +90,18 @@ Result<Value> LocationService::takeBatch(Account& account, const Value& params) 
             kept["deviceTag"] = params["deviceTag"];
             account.locations.push_back(std::move(kept));
         }
-        account.devices[params["deviceTag"].int64()].lastReport = millisecondsNow();
+        device.lastReport = millisecondsNow();
         say(readings->size() == 1 ? "a location has come" : format("%d locations have come", readings->size()));
     }
     Dictionary reply{{"historicalLocationsStored", readings->size()}};
-    if (params["settingsLastKnownTimestampMs"].int64() != account.changed) reply["settings"] = settingsOf(account);
+    if (params["settingsLastKnownTimestampMs"].int64() != account.changed) reply["settings"] = settingsOf(account, device);
     return Value(reply);
 }
 
 // Settings
 
-Value LocationService::settingsOf(const Account& account, std::string source) const {
-    Dictionary settings{{"reportingEnabled", account.isReporting},
+Value LocationService::settingsOf(const Account& account, const Device& device, std::string source) const {
+    Dictionary settings{{"reportingEnabled", device.isReporting},
                         {"historyEnabled", account.hasHistory},
                         {"lastModifiedTimestampMs", account.changed},
                         {"legalCountryCode", "us"},
@@ -100,26 +114,26 @@ Value LocationService::settingsOf(const Account& account, std::string source) co
 }
 
 /// A change is only taken from somebody who knows the settings as they are, or who says that he wants it whatever they are.
-Result<Value> LocationService::changeSettings(Account& account, const Value& params) {
+Result<Value> LocationService::changeSettings(Account& account, Device& device, const Value& params) {
     const Value& wanted = params["settings"];
     const std::pair<const char*, std::pair<const char*, bool*>> switches[] = {
-        {"reportingEnabled", {"reportingSource", &account.isReporting}}, {"historyEnabled", {"historySource", &account.hasHistory}}};
+        {"reportingEnabled", {"reportingSource", &device.isReporting}}, {"historyEnabled", {"historySource", &account.hasHistory}}};
     for (const auto& [key, place] : switches)
         if (wanted[key].isNull() != params[place.first].isNull()) return invalid(place.first);
     const int64_t known = wanted["lastModifiedTimestampMs"].int64();
-    if (known != account.changed && known != std::numeric_limits<int64_t>::max()) return settingsOf(account, "concurrentUpdate");
-    if (!account.restriction.empty() || !source_.empty()) return settingsOf(account);
+    if (known != account.changed && known != std::numeric_limits<int64_t>::max()) return settingsOf(account, device, "concurrentUpdate");
+    if (!account.restriction.empty() || !source_.empty()) return settingsOf(account, device);
 
     for (const auto& [key, place] : switches)
         if (!wanted[key].isNull()) *place.second = wanted[key].boolean();
     account.changed = millisecondsNow();
     ++changes_;
-    return settingsOf(account);
+    return settingsOf(account, device);
 }
 
 // Devices
 
-Value LocationService::userSettingsOf(const Account& account) const {
+Value LocationService::userSettingsOf(const Account& account, const Device& asking) const {
     Array devices;
     for (const auto& [tag, device] : account.devices)
         devices.push_back(Dictionary{{"deviceTag", tag},
@@ -128,17 +142,18 @@ Value LocationService::userSettingsOf(const Account& account) const {
                                      {"isRestricted", false},
                                      {"lastModifiedTimestampMs", device.changed},
                                      {"lastReportTimestampMs", device.lastReport}});
-    return Dictionary{{"settings", settingsOf(account)}, {"remoteDeviceInfos", devices}};
+    return Dictionary{{"settings", settingsOf(account, asking)}, {"remoteDeviceInfos", devices}};
 }
 
-Result<Value> LocationService::changeDevice(Account& account, const Value& params) {
+Result<Value> LocationService::changeDevice(Account& account, const Device& asking, const Value& params) {
     const auto device = account.devices.find(params["targetDeviceTag"].int64());
     if (device == account.devices.end()) return notFound();
     if (!params["reportingEnabled"].getIf<Number>()) return invalid("reportingEnabled");
     device->second.isReporting = params["reportingEnabled"].boolean();
-    device->second.changed = millisecondsNow();
+    account.changed = millisecondsNow();
+    device->second.changed = account.changed;
     ++changes_;
-    return Value(Dictionary{{"userSettings", userSettingsOf(account)}});
+    return Value(Dictionary{{"userSettings", userSettingsOf(account, asking)}});
 }
 
 Value LocationService::report() const {

@@ -6,16 +6,18 @@
 
 namespace dulm::services {
 
-/// Keeps where users have been, and on which of their devices they want that. Reporting is off until the user switches it on. A batch that
-/// comes once again, under the ID of its first call, is accepted and not kept twice.
+/// Keeps where users have been. Each of a user's devices has a switch of its own for the reporting, off until the user switches it on; the
+/// history is the account's. A batch that comes once again, under the ID of its first call, is accepted and not kept twice.
 class LocationService : public JSONRPCService {
 public:
     explicit LocationService(Services& all);
 
     /// As they came, in any order: one reading each, with the "deviceTag" of whoever sent it.
     const Array& locationsOf(const User& user) { return accounts_[user.email].locations; }
-    void switchReporting(const User& user, bool on);  // as on another device
-    bool isReporting(const User& user) { return accounts_[user.email].isReporting; }
+    // As on another device, or the service's own pages
+    void switchReporting(const User& user, bool on);  // of all devices
+    void switchHistory(const User& user, bool on);
+    bool isReporting(const User& user);  // any of them
     bool hasHistory(const User& user) { return accounts_[user.email].hasHistory; }
     void addDevice(const User& user, int64_t tag, std::string name);
     /// From now on no location is taken, for a reason such as "ageUnder13"; an empty one lifts that.
@@ -28,11 +30,11 @@ public:
 private:
     struct Device {
         std::string name;
-        bool isReporting = true;
+        bool isReporting = false;
         Number changed = 0, lastReport = 0;
     };
     struct Account {
-        bool isReporting = false, hasHistory = false;
+        bool reportsFromNewDevices = false, hasHistory = false;
         std::string restriction;
         int64_t changed = 0;
         std::map<int64_t, Device> devices;
@@ -42,11 +44,11 @@ private:
 
     bool knowsVersion(const std::string& apiVersion) const override { return apiVersion == "v1"; }
     Result<Value> call(const std::string& email, const std::string& method, const Value& params) override;
-    Result<Value> takeBatch(Account& account, const Value& params);
-    Result<Value> changeSettings(Account& account, const Value& params);
-    Result<Value> changeDevice(Account& account, const Value& params);
-    Value settingsOf(const Account& account, std::string source = "success") const;
-    Value userSettingsOf(const Account& account) const;
+    Result<Value> takeBatch(Account& account, Device& device, const Value& params);
+    Result<Value> changeSettings(Account& account, Device& device, const Value& params);
+    Result<Value> changeDevice(Account& account, const Device& asking, const Value& params);
+    Value settingsOf(const Account& account, const Device& device, std::string source = "success") const;
+    Value userSettingsOf(const Account& account, const Device& asking) const;
 
     std::map<std::string, Account> accounts_;  // by address
     std::string source_;
