@@ -235,6 +235,7 @@ void JEUAccount::signInWithIdentity(const SSOIdentity& identity) {
         setupReminderManagerIfNecessary();
         setupActionsManagerIfNecessary();
         fetchUpdatedProfile();
+        veyPreferences();  // which fetches and saves them
     }));
 }
 
@@ -300,28 +301,16 @@ std::shared_ptr<NSObject> JEUAccount::actionsManager() {
 
 // The assistant
 
-void JEUAccount::setOptedInToVey(bool optedIn) {
-    if (!decide(JEUDecision::VeyCards, optedIn)) return;
-    if (optedIn)
-        optIn();
-    else
-        optOut();
+void JEUAccount::beginOrEndAssistant(bool optedIn) {
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    if (!optedIn) defaults.setObject(true, kJEUPrefVeyShouldHideOptInToutKey);
+    if (optedIn && save(OnceOptedInToVey, true)) defaults.setObject(Date::now(), kJEUPrefQuembaVeyOptInDate);
+    tellAssistant();
+    optedIn ? setupReminderManagerIfNecessary() : dropReminders();
     NSNotificationCenter::defaultCenter().post(kJEUCurrentAccountVeyOptInStateDidChange, strong(this));
 }
 
-void JEUAccount::optIn() {
-    if (save(OnceOptedInToVey, true)) NSUserDefaults::standardUserDefaults().setObject(Date::now(), kJEUPrefQuembaVeyOptInDate);
-    tellAssistant();
-    setupReminderManagerIfNecessary();
-}
-
-void JEUAccount::optOut() {
-    NSUserDefaults::standardUserDefaults().setObject(true, kJEUPrefVeyShouldHideOptInToutKey);
-    tellAssistant();
-    dropReminders();
-}
-
-/// The settings live as long as the account, for two would undo each other's changes. Their requests bring an opt-in or -out along.
+/// The settings live as long as the account, for two would undo each other's changes. They tell of an opt-in or -out, too.
 void JEUAccount::tellAssistant() {
     const auto assistant = assistantOfAccounts();
     if (assistant && !veyPreferences_) veyPreferences_ = assistant->makeVeyPreferences(strong(this));

@@ -15,6 +15,8 @@ inline constexpr const char* kJEUAccountDecisionsDidChange = "kJEUAccountDecisio
 /// What an account's user says yes or no to, as opposed to a setting that may be lost. Until the first word, and whenever the phone isn't
 /// sure, it is a no. Whoever acts on it asks the account, each time.
 enum class JEUDecision { LocationReporting, LocationHistory, VeyCards, MailCards };
+inline constexpr JEUDecision allDecisions[] = {JEUDecision::LocationReporting, JEUDecision::LocationHistory, JEUDecision::VeyCards,
+                                               JEUDecision::MailCards};
 
 class JEUAccountDelegate {
 public:
@@ -102,8 +104,8 @@ public:
     /// The user's word, at the tap. It holds from now on, also after a kill on a full disk, and replaces an earlier one. Whether it is
     /// news.
     bool decide(JEUDecision decision, bool yes);
-    /// Whether the service is still to hear the last word. Who tells it says so when it has answered.
-    bool isUntold(JEUDecision decision) const;
+    bool isUntold(JEUDecision decision) const;  // the service is still to hear the last word
+    void willBeTold(JEUDecision decision);      // these two are for JEUUntoldDecisions
     void wasTold(JEUDecision decision, bool yes);
     /// What the service says of its own accord. A word that it hasn't heard yet is later than anything it can say. Once it has, whatever
     /// differs was decided since, on another device.
@@ -116,7 +118,7 @@ public:
     // The assistant
 
     bool isOptedInToVey() const { return hasAgreedTo(JEUDecision::VeyCards); }
-    void setOptedInToVey(bool optedIn);
+    void setOptedInToVey(bool optedIn) { decide(JEUDecision::VeyCards, optedIn); }
     bool onceOptedInToVey() const { return saved(OnceOptedInToVey).boolean(); }
     void setOnceOptedInToVey(bool once) { save(OnceOptedInToVey, once || isOptedInToVey()); }
     bool hasSeenVeyConsentScreen() const { return saved(HasSeenVeyConsentScreen).boolean(); }
@@ -180,11 +182,9 @@ private:
     void saveList(Field field, const std::vector<Data>& list) { save(field, list.empty() ? Value() : Array(list.begin(), list.end())); }
     void tellDelegate();
     void setKnownToService(JEUDecision decision, const Value& known);
-    void keepDecision(JEUDecision decision, bool yes, const Value& knownToService);
     template <class Kind>
     Authorizer authorizerIn(Authorizer& field);
-    void optIn();
-    void optOut();
+    void beginOrEndAssistant(bool optedIn);
     void tellAssistant();
     void dropReminders();
 

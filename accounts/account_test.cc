@@ -47,6 +47,7 @@ TEST_F(Accounts, RememberEverySavedField) {
         ada->veySessionRefreshedIfNecessary();
         ada->addRecentPlaceSuggestion(Data("place"));
         ada->setLocationReportingEnabled(true);
+        ada->willBeTold(JEUDecision::LocationReporting);
         ada->setSearchHistoryPaused(true);
         ada->setHasSeenVeyConsentScreen(true);
         ada->setHasAnsweredWorldCupIcebreaker(true);
@@ -55,7 +56,7 @@ TEST_F(Accounts, RememberEverySavedField) {
         const auto check = make<JEUSearchDomainCheckResponse>(NSURL::fromString("https://s.test/"), std::vector{sampleUser().id});
         NSNotificationCenter::defaultCenter().post(kSearchDomainCheckResponseNotification, nullptr,
                                                    {{kSearchDomainCheckResponseUserInfoKey, check}});
-        EXPECT_EQ(changes.count(), 13u);
+        EXPECT_EQ(changes.count(), 14u);
         before = ada->dictionaryRepresentation();
     }
     EXPECT_EQ(before.size(), JEUAccount::persistentKeyPaths().size() - 2) << "all but those of older versions";

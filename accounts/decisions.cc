@@ -5,8 +5,6 @@
 namespace dulm {
 
 constexpr const char* namesOfDecisions[] = {"LocationReporting", "LocationHistory", "VeyCards", "MailCards"};
-constexpr JEUDecision allDecisions[] = {JEUDecision::LocationReporting, JEUDecision::LocationHistory, JEUDecision::VeyCards,
-                                        JEUDecision::MailCards};
 
 static const char* nameOf(JEUDecision decision) { return namesOfDecisions[size_t(decision)]; }
 
@@ -22,19 +20,16 @@ bool JEUAccount::hasAgreedTo(JEUDecision decision) const {
 
 bool JEUAccount::decide(JEUDecision decision, bool yes) {
     if (identityUserID().empty() || hasAgreedTo(decision) == yes) return false;
-    keepDecision(decision, yes, false);
-    return true;
-}
-
-void JEUAccount::keepDecision(JEUDecision decision, bool yes, const Value& knownToService) {
-    setKnownToService(decision, knownToService);
     yesOf(identityUserID(), decision).set(yes ? Value(true) : Value());
     tellDelegate();
     NSNotificationCenter::defaultCenter().post(kJEUAccountDecisionsDidChange, strong(this));
+    if (decision == JEUDecision::VeyCards) beginOrEndAssistant(yes);
+    return true;
 }
 
-// What the service knows: true, that it is a yes; false, perhaps that or another word of late; nothing, that it is a no. It lies with the
-// account, where a full disk keeps the old content: after a kill, a no is then still to be told.
+// What the service knows: true, that it is a yes; false, perhaps that or what it was told last; nothing, that it is a no. A yes that was
+// taken back and said again before anybody could hear of it is no news, and a no from elsewhere still counts. It lies with the account,
+// where a full disk keeps the old content: after a kill, a no is then still to be told.
 
 bool JEUAccount::isUntold(JEUDecision decision) const {
     if (decision == JEUDecision::MailCards) return false;  // only the phone acts on it
@@ -51,6 +46,12 @@ void JEUAccount::setKnownToService(JEUDecision decision, const Value& known) {
     saved_[KnownToServices] = all.empty() ? Value() : Value(all);
 }
 
+void JEUAccount::willBeTold(JEUDecision decision) {
+    if (saved(KnownToServices)[nameOf(decision)] == Value(false)) return;
+    setKnownToService(decision, false);
+    tellDelegate();
+}
+
 void JEUAccount::wasTold(JEUDecision decision, bool yes) {
     if (!isUntold(decision) || hasAgreedTo(decision) != yes) return;  // there is a later word
     setKnownToService(decision, yes ? Value(true) : Value());
@@ -59,7 +60,9 @@ void JEUAccount::wasTold(JEUDecision decision, bool yes) {
 }
 
 void JEUAccount::wasDecidedElsewhere(JEUDecision decision, bool yes) {
-    if (!isUntold(decision) && hasAgreedTo(decision) != yes) keepDecision(decision, yes, yes ? Value(true) : Value());
+    if (isUntold(decision) || hasAgreedTo(decision) == yes) return;
+    setKnownToService(decision, yes ? Value(true) : Value());
+    decide(decision, yes);
 }
 
 bool JEUAccount::areDecisionsKnown() const {

@@ -6,6 +6,8 @@
 
 #include "accounts/current_account_manager.h"
 #include "foundation/config/hosts.h"
+#include "messages/assistant/configuration.proto.h"
+#include "messages/assistant/payload.proto.h"
 #include "platform/base/format.h"
 #include "platform/storage/keychain.h"
 #include "platform/storage/property_list.h"
@@ -109,6 +111,13 @@ static std::string withoutNumbers(const std::string& name) {
     return NSRegularExpression("[0-9a-fA-F-]*[0-9]{2}[0-9a-fA-F-]*").stringByReplacingMatchesInString(name, "…");
 }
 
+/// An account's no is told until its service has heard it, whoever has the phone.
+static bool isOptOut(const services::Request& request) {
+    if (request.path != "/tarnwell/v1/request") return false;
+    const auto query = parseFromData<HXBRequestPayload>(Data(request.body))->configurationQuery();
+    return query->hasOptInToTarnwell() && !query->optInToTarnwell();
+}
+
 void Eyes::hear(const ScriptedServer::Heard& heard) {
     const services::Request request(heard.request);
     std::vector<std::pair<std::string, std::string_view>> parts{{"address", heard.url}, {"body", request.body}};
@@ -127,7 +136,8 @@ void Eyes::hear(const ScriptedServer::Heard& heard) {
     // What was asked for before the change may have waited for its token, and is still signed as who has asked.
     constexpr Duration timeToSign = 1min;
     const bool isUnderWay = world_.engine.now() < since_.load() + timeToSign && request.bearerToken();
-    const bool isRight = isUnderWay || isRightful(rightfulRequests, heard.url) || isRightful(rightfulRequests, request.body);
+    const bool isRight =
+        isUnderWay || isOptOut(request) || isRightful(rightfulRequests, heard.url) || isRightful(rightfulRequests, request.body);
     if (owners.size() > 1 || (isForeignTo && !isRight))
         saw(format("a request to %@ bears %@, while the phone is %@'s", request.host + withoutNumbers(request.path),
                    join({bears.begin(), bears.end()}, ", "), nameOf(user())),

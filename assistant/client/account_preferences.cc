@@ -37,27 +37,20 @@ void JEUVeyAccountPreferences::didMake() {
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
         saveAccountConfigurationIfNeeded();  // from now on the application may be ended without a word
     });
-    for (const char* name :
-         {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange, kVRNReachabilityChangedNotification})
+    for (const char* name : {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange, kVRNReachabilityChangedNotification,
+                             kJEUAccountDecisionsDidChange})
         center.addObserver(this, name, nullptr, [this](auto&) {
-            if (!hasServerConfiguration_ || hasPendingChanges() || isOptInUntold()) wantsFetch_ = true;
+            if (!hasServerConfiguration_ || hasPendingChanges()) wantsFetch_ = true;
             sendNextRequest();
         });
+    JEUUntoldDecisions::all().add(strong(this));
 }
 
-/// No other account can sign a request.
-bool JEUVeyAccountPreferences::isOfCurrentAccount() const {
+/// The rest waits until its user has the phone again, or opts in again.
+bool JEUVeyAccountPreferences::maySendRequests() const {
     const auto account = account_.lock();
-    return account && account->isCurrentAccount();
+    return account && account->isCurrentAccount() && account->isOptedInToVey() && !account->isUntold(JEUDecision::VeyCards);
 }
-
-bool JEUVeyAccountPreferences::isOptInUntold() const {
-    const auto account = account_.lock();
-    return account && account->isUntold(JEUDecision::VeyCards);
-}
-
-/// After a kill, an opt-out has to be told if the service may have heard an opt-in. So that waits until the disk says that there was one.
-bool JEUVeyAccountPreferences::mayTellOptIn() const { return !isOptInUntold() || serviceInstance<JEUAccountsController>()->isSaved(); }
 
 // By key
 
@@ -195,7 +188,7 @@ void showPlaceEditError(const NSError& error) {
 }
 
 void JEUVeyAccountPreferences::placeEditWasAnswered(const Response& response) {
-    if (!response && !isOfCurrentAccount()) return takeAnswer(response);  // goes out again once its user is back
+    if (!response && !maySendRequests()) return takeAnswer(response);  // goes out again once it may
     const HXBLocation_Alias alias = placeEdits_.front()->alias();
     placeEdits_.pop_front();
     takeAnswer(response);
@@ -228,46 +221,63 @@ static std::shared_ptr<HXBRequestPayload> payloadForPlaceEdit(const std::shared_
     return jeu_payloadWithExecutedActions({edit});
 }
 
-/// An answer that has neither the settings nor an error can't be taken to have saved anything.
-static JEUTarnwellClient::Response withConfiguration(const JEUTarnwellClient::Response& response) {
-    if (response && !(*response)->hasConfigurationResponse()) return JEUVeyError::errorWithType(JEUVeyError::BadResponse);
-    return response;
+/// An answer that has neither the settings nor an error can't be taken to have saved anything. It may say that the user has opted out on
+/// another device.
+JEUTarnwellClient::Response JEUVeyAccountPreferences::withConfiguration(const Response& response) const {
+    if (!response) return response;
+    const auto answer = (*response)->configurationResponse();
+    const auto account = account_.lock();
+    if (account && answer->hasOptInToTarnwell() && !answer->optInToTarnwell()) account->wasDecidedElsewhere(JEUDecision::VeyCards, false);
+    return answer->hasTarnwellConfiguration() ? response : JEUVeyError::errorWithType(JEUVeyError::BadResponse);
 }
 
 void JEUVeyAccountPreferences::sendNextRequest() {
-    const auto account = account_.lock();
     const bool editsPlace = !placeEdits_.empty();
-    if (!isOfCurrentAccount() || changesOnTheirWay_ || (!editsPlace && !wantsFetch_)) return;
-    if (!account->isOptedInToVey() && !isOptInUntold()) return;  // the rest waits for another opt-in
-    if (!mayTellOptIn()) return retry_.later(mainQueue(), weakly(this, [this] { fetchSettings(); }));
-    wantsFetch_ = false;
+    if (changesOnTheirWay_ || (!editsPlace && !wantsFetch_) || !maySendRequests()) return;
     const auto payload = editsPlace ? payloadForPlaceEdit(placeEdits_.front()) : make<HXBRequestPayload>();
     addSettingsQuery(*payload);
-    make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(*payload, [self = strong(this), editsPlace](const Response& response) {
-        if (editsPlace)
-            self->placeEditWasAnswered(withConfiguration(response));
-        else
-            self->takeAnswer(withConfiguration(response));
-    });
+    make<JEUTarnwellClient>(account_.lock())
+        ->sendTarnwellRequestWithPayload(*payload, [this, self = strong(this), editsPlace](const Response& response) {
+            if (editsPlace)
+                placeEditWasAnswered(withConfiguration(response));
+            else
+                takeAnswer(withConfiguration(response));
+        });
 }
 
 JEUTarnwellClient::Completion JEUVeyAccountPreferences::addPendingChangesToPayload(HXBRequestPayload& payload) {
-    if (changesOnTheirWay_ || !hasPendingChanges() || payload.hasConfigurationQuery() || !mayTellOptIn()) return nullptr;
+    if (changesOnTheirWay_ || !hasPendingChanges() || payload.hasConfigurationQuery() || !maySendRequests()) return nullptr;
     addSettingsQuery(payload);
-    return [self = strong(this)](const Response& response) { self->takeAnswer(withConfiguration(response)); };
+    return [this, self = strong(this)](const Response& response) { takeAnswer(withConfiguration(response)); };
 }
 
 /// Asks for all settings, home and work among them, and puts the pending changes on their way.
 void JEUVeyAccountPreferences::addSettingsQuery(HXBRequestPayload& payload) {
+    wantsFetch_ = false;
     jeu_addInterestWithType(payload, HXBEntryType::FrequentPlace, HXBInterest_TargetDisplay::Settings);
-    const auto account = account_.lock();
-    isOptedInAsTold_ = account && account->isOptedInToVey();
-    payload.configurationQuery()->setOptInToTarnwell(isOptedInAsTold_);
-    // With the opt-in itself, and never again: the user may have switched that off since.
-    if (isOptedInAsTold_ && isOptInUntold() && account->hasAgreedTo(JEUDecision::LocationHistory))
-        payload.configurationQuery()->hemloctermConfiguration()->setLocationHistoryRecording(true);
     changesOnTheirWay_ = std::exchange(pendingChanges_, make<HXBTarnwellConfiguration>());
     payload.configurationQuery()->setTarnwellConfiguration(changesOnTheirWay_);
+}
+
+bool JEUVeyAccountPreferences::canTell(const JEUAccount& account, JEUDecision decision) {
+    if (decision != JEUDecision::VeyCards || account_.lock().get() != &account) return false;
+    if (account.isOptedInToVey() && !account.isCurrentAccount()) return false;  // there is nothing yet that its user would get
+    isOptInWaiting_ = changesOnTheirWay_ != nullptr;
+    return !isOptInWaiting_;
+}
+
+void JEUVeyAccountPreferences::tell(const JEUAccount::Ref& account, const std::vector<JEUDecision>&, ErrorCallback completion) {
+    const auto payload = make<HXBRequestPayload>();
+    payload->configurationQuery()->setOptInToTarnwell(account->isOptedInToVey());
+    if (account->isOptedInToVey() && account->hasAgreedTo(JEUDecision::LocationHistory))
+        payload->configurationQuery()->hemloctermConfiguration()->setLocationHistoryRecording(true);
+    addSettingsQuery(*payload);
+    make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(*payload,
+                                                                     [this, self = strong(this), completion](const Response& response) {
+                                                                         const Response answer = withConfiguration(response);
+                                                                         takeAnswer(answer);
+                                                                         completion(answer.error());
+                                                                     });
 }
 
 void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
@@ -278,7 +288,6 @@ void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
         takePlaces(*(*response)->entryResponse());
         hasServerConfiguration_ = true;
         retry_.stop();
-        if (const auto account = account_.lock()) account->wasTold(JEUDecision::VeyCards, isOptedInAsTold_);
         NSNotificationCenter::defaultCenter().post(JEUVeyAccountPreferencesDidChangeNotification, strong(this));
     } else {
         logError("The assistant's settings were neither fetched nor saved: %@", response.error());
@@ -289,6 +298,7 @@ void JEUVeyAccountPreferences::takeAnswer(const Response& response) {
         if (isNews) NSNotificationCenter::defaultCenter().post(kJEUPrefSettingsControllerNeedsRefreshNotification);
     }
     keepChanges();
+    if (std::exchange(isOptInWaiting_, false)) JEUUntoldDecisions::all().tellSoon();
     sendNextRequest();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include <deque>
 
+#include "accounts/untold_decisions.h"
 #include "assistant/card_rules/configuration.h"
 #include "assistant/client/tarnwell_client.h"
 #include "foundation/async/pending_call.h"
@@ -19,9 +20,9 @@ inline constexpr const char* kJEUVeyConfigurationPendingChangesNotification = "k
 ///
 /// Only one request about the settings is on its way at a time, so that no change overtakes another and no answer undoes one. What
 /// hasn't got through is tried again after a while, at once when the network changes or the user leaves the application, returns to it, or
-/// returns to this account, and at the next launch. The same goes for the opt-in and the opt-out, which travel with these requests. Lives
-/// on the main thread.
-class JEUVeyAccountPreferences : public NSObject, public JEUVeyAccountPreferencesProtocol {
+/// returns to this account, and at the next launch. An opt-in or -out goes out in the same row, and only once: the user may have opted out
+/// on another device since. Lives on the main thread.
+class JEUVeyAccountPreferences : public NSObject, public JEUVeyAccountPreferencesProtocol, public JEUDecisionMessenger {
 public:
     static std::shared_ptr<JEUVeyAccountPreferences> ofAccount(const JEUAccount::Ref& account);  // null unless there is one, opted in
     explicit JEUVeyAccountPreferences(const JEUAccount::Ref& account) : account_(account) {}
@@ -51,9 +52,9 @@ private:
     using Configuration = std::shared_ptr<HXBTarnwellConfiguration>;
 
     void didMake() override;
-    bool isOfCurrentAccount() const;
-    bool isOptInUntold() const;
-    bool mayTellOptIn() const;
+    bool maySendRequests() const;
+    bool canTell(const JEUAccount& account, JEUDecision decision) override;
+    void tell(const JEUAccount::Ref& account, const std::vector<JEUDecision>& decisions, ErrorCallback completion) override;
     Array listForKey(const std::string& key) const;
     void record(const HXBTarnwellConfiguration& change);
     void keepChanges() const;
@@ -66,12 +67,13 @@ private:
 
     void sendNextRequest();
     void addSettingsQuery(HXBRequestPayload& payload);
+    Response withConfiguration(const Response& response) const;
     void takeAnswer(const Response& response);
     void takePlaces(const HXBEntryResponse& entries);
 
     const std::weak_ptr<JEUAccount> account_;
     bool hasServerConfiguration_ = false, wantsFetch_ = false, hasFailed_ = false;
-    bool isOptedInAsTold_ = false;                                    // by the request on its way
+    bool isOptInWaiting_ = false;                                     // for the answer to the request on its way
     Configuration configuration_ = make<HXBTarnwellConfiguration>();  // the server's, with all changes made
     Configuration pendingChanges_ = make<HXBTarnwellConfiguration>();
     Configuration changesOnTheirWay_;                      // not null exactly while a request is

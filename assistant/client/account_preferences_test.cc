@@ -49,6 +49,7 @@ TEST(VeyPreferences, EveryKindOfSettingIsSavedAfterAWhileAndComesBack) {
     EXPECT_EQ(get(kJEUPrefQuembaVeyTVLineup), Value());
     JEUAccount::currentAccount()->setOptedInToVey(false);  // saves
     world.run();
+    EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
     EXPECT_EQ(world.atServer("settings")[temperature], Value());
     EXPECT_EQ(world.atServer("providers"), Value(Array()));
     EXPECT_EQ(world.atServer("lineup"), Value(""));
@@ -179,6 +180,49 @@ TEST(VeyPreferences, TheServerHearsTheLastWordOnTheAssistantAndOfTheHistoryOnlyO
         }
         EXPECT_EQ(world.atServer("isOptedIn"), Value(true));
         EXPECT_EQ(recordsHistory(world), 1);
+    }
+}
+
+TEST(VeyPreferences, AnOptOutOnAnotherDeviceHoldsHereToo) {
+    enum { Nothing, ChangesASetting, EntersAnAddress, TapsTwiceWithoutNetwork };
+    for (const int meanwhile : {Nothing, ChangesASetting, EntersAnAddress, TapsTwiceWithoutNetwork}) {
+        SCOPED_TRACE(meanwhile);
+        AssistantWorld world;
+        const auto account = JEUAccount::currentAccount();
+        if (meanwhile == TapsTwiceWithoutNetwork) {
+            PhoneNetwork::current().setFlags(0);
+            for (const bool yes : {false, true}) {
+                account->setOptedInToVey(yes);
+                world.run(1min);
+            }
+        }
+        world.assistantService()->optIn(services::sampleUser(), false);
+        if (meanwhile == ChangesASetting) set(weather, false);
+        if (meanwhile == EntersAnAddress) set(home, "1 Road");
+        PhoneNetwork::current().setFlags(kSCNetworkReachabilityFlagsReachable);
+        world.relaunch();
+        world.run(1h);
+        EXPECT_FALSE(JEUAccount::currentAccount()->isOptedInToVey());
+        EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
+
+        JEUAccount::currentAccount()->setOptedInToVey(true);
+        world.run();
+        EXPECT_EQ(world.atServer("isOptedIn"), Value(true));
+        EXPECT_EQ(get(weather), Value(meanwhile != ChangesASetting)) << "what was said before waits for another yes";
+        EXPECT_EQ(get(home), meanwhile == EntersAnAddress ? Value("1 Road") : Value());
+    }
+}
+
+TEST(VeyPreferences, AnOptOutIsToldWhoeverHasThePhone) {
+    for (const services::User* next : {&services::secondUser(), static_cast<const services::User*>(nullptr)}) {
+        AssistantWorld world;
+        const auto ada = JEUAccount::currentAccount();
+        world.assistantService()->misbehave({.kind = Fault::Refuse});
+        ada->setOptedInToVey(false);
+        next ? void(world.signIn(*next)) : world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+        world.run(1min);
+        EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
+        EXPECT_FALSE(ada->isUntold(JEUDecision::VeyCards));
     }
 }
 

@@ -1,5 +1,6 @@
 #include "assistant/client/tarnwell_client.h"
 
+#include "accounts/authorization.h"
 #include "analytics/gateway/analytics.h"
 #include "assistant/card_rules/support.h"
 #include "assistant/client/account_preferences.h"
@@ -35,9 +36,16 @@ static JEUTarnwellClient::Response responseFromBody(const Data& body) {
     }
 }
 
+/// What a user has decided is told for them also while somebody else has the phone.
+JEUAccount::Authorizer JEUTarnwellClient::authorizerFor(const HXBRequestPayload& payload) const {
+    if (!account_) return nullptr;
+    if (payload.configurationQuery()->hasOptInToTarnwell()) return make<JEUAuthorization>(account_->identityUserID());
+    return account_->authorization();
+}
+
 void JEUTarnwellClient::sendTarnwellRequestWithPayload(const HXBRequestPayload& given, Completion completion) {
     livesOn(mainQueue());
-    const auto authorizer = account_ ? account_->authorization() : nullptr;
+    const auto authorizer = authorizerFor(given);
     if (!authorizer && !given.hasUnregisterPushesQuery())
         return mainQueue()->async([completion] { completion(JEUVeyError::errorWithType(JEUVeyError::NotSignedIn)); });
 

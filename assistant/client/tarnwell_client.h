@@ -20,10 +20,12 @@ public:
 
     explicit JEUTarnwellClient(JEUAccount::Ref account = JEUAccount::currentAccount()) : account_(std::move(account)) {}
 
-    /// Always answers later. Only the end of pushes can be asked for an account that isn't the current one, or for none.
+    /// Always answers later. Only an opt-in or -out can be told for an account that isn't the current one, and the end of pushes asked for
+    /// it, or for none.
     void sendTarnwellRequestWithPayload(const HXBRequestPayload& payload, Completion completion);
 
 private:
+    JEUAccount::Authorizer authorizerFor(const HXBRequestPayload& payload) const;
     void addSensorSignals(HXBRequestPayload& payload) const;
     void addClientDescription(HXBRequestPayload& payload) const;
 

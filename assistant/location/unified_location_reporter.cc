@@ -14,6 +14,7 @@ void Reporter::didMake() {
         center.addObserver(this, change, nullptr, [this](auto&) { makeCurrentSSOIdentityReportable(); });
     center.addObserver(this, ULRManagerServerSettingsDidChangeNotification, nullptr,
                        [this](const NSNotification& notification) { serverSettingsDidChange(notification); });
+    JEUUntoldDecisions::all().add(strong(this));
 }
 
 const std::shared_ptr<ULRManagerProtocol>& Reporter::unifiedReporter() {
@@ -74,62 +75,27 @@ void Reporter::setReportable(const Identity& identity) {
         logError(identity ? "Error setting reportable identity: %@" : "Error clearing reportable identities: %@", set.error());
         diskRetry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
     }
-    tellServiceSoon();
+    JEUUntoldDecisions::all().tellSoon();
 }
 
 // What the service is to hear
 
-/// A consent decides more than one thing, which then go together.
-void Reporter::tellServiceSoon() {
-    if (!std::exchange(tellsServiceSoon_, true)) mainQueue()->async(weakly(this, [this] { tellService(); }));
+bool Reporter::canTell(const JEUAccount& account, JEUDecision decision) {
+    if (!unifiedReporter()) return false;
+    if (decision == JEUDecision::LocationHistory) return true;
+    return decision == JEUDecision::LocationReporting && (!account.hasAgreedTo(decision) || account.identity() == reportable_);
 }
 
-void Reporter::tellService() {
-    tellsServiceSoon_ = false;
-    for (const auto& account : serviceInstance<JEUAccountsController>()->accounts())
-        if (const auto identity = account->identity()) tellServiceOf(account, identity);
-}
-
-void Reporter::tellServiceOf(const JEUAccount::Ref& account, const Identity& identity) {
-    // After a kill, a no has to be told if the service may have heard a yes. So a yes isn't, before the disk says that there was one.
-    const bool isNoted = serviceInstance<JEUAccountsController>()->isSaved();
-    if (!isNoted) diskRetry_.later(mainQueue(), weakly(this, [this] { tellService(); }));
-    const auto isToTell = [&](JEUDecision decision) {
-        const auto told = beingTold_.find({account->identityUserID(), decision});
-        const bool yes = account->hasAgreedTo(decision);
-        return account->isUntold(decision) && (isNoted || !yes) && (told == beingTold_.end() || *told->second != yes);
-    };
-    constexpr auto reporting = JEUDecision::LocationReporting, history = JEUDecision::LocationHistory;
+void Reporter::tell(const JEUAccount::Ref& account, const std::vector<JEUDecision>& decisions, ErrorCallback completion) {
     auto& library = *unifiedReporter();
-    const bool reports = account->hasAgreedTo(reporting), hasHistory = account->hasAgreedTo(history);
-    const bool tellsReporting = isToTell(reporting) && (!reports || identity == reportable_), tellsHistory = isToTell(history);
-
-    if (tellsReporting && tellsHistory && reports && hasHistory)
-        return library.onboardingFlowEnableHistoryAndReportingForSSOIdentity(identity, true, telling(account, {reporting, history}));
-    if (tellsReporting && reports) library.enableLocationReportingForSSOIdentity(identity, true, telling(account, {reporting}));
-    if (tellsReporting && !reports) library.disableLocationReportingForSSOIdentity(identity, telling(account, {reporting}));
-    if (tellsHistory && hasHistory) library.enableLocationHistoryForSSOIdentity(identity, true, telling(account, {history}));
-    if (tellsHistory && !hasHistory) library.disableLocationHistoryForSSOIdentity(identity, telling(account, {history}));
-}
-
-ErrorCallback Reporter::telling(const JEUAccount::Ref& account, const std::vector<JEUDecision>& decisions) {
-    std::map<JEUDecision, std::shared_ptr<bool>> words;
-    for (const JEUDecision decision : decisions)
-        words[decision] = beingTold_[{account->identityUserID(), decision}] = std::make_shared<bool>(account->hasAgreedTo(decision));
-    return weakly(this, [this, account, words](const NSError& error) {
-        bool isLast = false;
-        for (const auto& [decision, word] : words) {
-            const auto told = beingTold_.find({account->identityUserID(), decision});
-            if (told == beingTold_.end() || told->second != word) continue;  // a later one has taken its place
-            isLast = true;
-            beingTold_.erase(told);
-            if (!error) account->wasTold(decision, *word);
-        }
-        if (!isLast) return;
-        if (!error) return serviceRetry_.stop();
-        logError("The service hasn't heard yet what a user has decided about locations: %@", error);
-        serviceRetry_.later(mainQueue(), weakly(this, [this] { makeCurrentSSOIdentityReportable(); }));
-    });
+    const auto identity = account->identity();
+    const bool yes = account->hasAgreedTo(decisions.front());
+    if (decisions.size() == 2) return library.onboardingFlowEnableHistoryAndReportingForSSOIdentity(identity, true, completion);
+    if (decisions.front() == JEUDecision::LocationReporting)
+        return yes ? library.enableLocationReportingForSSOIdentity(identity, true, completion)
+                   : library.disableLocationReportingForSSOIdentity(identity, completion);
+    yes ? library.enableLocationHistoryForSSOIdentity(identity, true, completion)
+        : library.disableLocationHistoryForSSOIdentity(identity, completion);
 }
 
 /// Reporting is this phone's: only a no from elsewhere counts here. The history is the account's.

@@ -1,5 +1,5 @@
 #pragma once
-#include "accounts/account.h"
+#include "accounts/untold_decisions.h"
 #include "location_reporting/manager/manager_protocol.h"
 #include "platform/base/retry.h"
 #include "platform/location/location.h"
@@ -15,18 +15,17 @@ public:
 };
 
 /// Carries out what users have decided about the reporting and the history of their locations. The location-reporting library may keep a
-/// history for the current account while that agrees to both and is opted in to the assistant, else for nobody. And each decision is told
-/// to the service until it has heard, also after a kill; a later one takes the place of one that is being told. Where no library is bound,
-/// all of this does nothing.
+/// history for the current account while that agrees to both and is opted in to the assistant, else for nobody. And it tells the service of
+/// each decision. Where no library is bound, all of this does nothing.
 ///
 /// Lives on the main thread, as long as the program.
-class JEUUnifiedLocationReporter : public NSObject, public JEULocationReporterProtocol {
+class JEUUnifiedLocationReporter : public NSObject, public JEULocationReporterProtocol, public JEUDecisionMessenger {
 public:
     using Identity = SSOIdentity::Ref;
 
     void reportLocation(const std::shared_ptr<CLLocation>&) override {}  // the library collects its own
     void optUserIn() override;                                           // the current one
-    void makeCurrentSSOIdentityReportable();                             // if it may be; and tells what is to be told
+    void makeCurrentSSOIdentityReportable();                             // if it may be
 
     void requestReportingStateForSSOIdentity(const Identity& identity, ULRManagerProtocol::StateCompletion completionHandler);
 
@@ -34,17 +33,13 @@ private:
     void didMake() override;
     void makeReportable(const Identity& identity, const Result<Identity>& signedIn);
     void setReportable(const Identity& identity);
-    void tellServiceSoon();
-    void tellService();
-    void tellServiceOf(const JEUAccount::Ref& account, const Identity& identity);
-    ErrorCallback telling(const JEUAccount::Ref& account, const std::vector<JEUDecision>& decisions);
+    bool canTell(const JEUAccount& account, JEUDecision decision) override;
+    void tell(const JEUAccount::Ref& account, const std::vector<JEUDecision>& decisions, ErrorCallback completion) override;
     void serverSettingsDidChange(const NSNotification& notification);
     const std::shared_ptr<ULRManagerProtocol>& unifiedReporter();
 
-    std::shared_ptr<ULRManagerProtocol> unifiedReporter_;                             // from its first use
-    Identity reportable_;                                                             // as the library knows it
-    std::map<std::pair<std::string, JEUDecision>, std::shared_ptr<bool>> beingTold_;  // the last words, by user ID
-    bool tellsServiceSoon_ = false;
+    std::shared_ptr<ULRManagerProtocol> unifiedReporter_;  // from its first use
+    Identity reportable_;                                  // as the library knows it
     Retry diskRetry_{Retry::disk}, serviceRetry_{Retry::service};
 };
 

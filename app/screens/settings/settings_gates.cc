@@ -35,8 +35,8 @@ bool JEUSettingsViewController::shouldDrillDownIntoPref(const Dictionary& entry)
 bool JEUSettingsViewController::mayOpenAssistant() {
     const auto account = JEUAccount::currentAccount();
     if (account && account->isOptedInToVey()) {
-        const auto preferences = JEUVeyAccountPreferences::ofAccount(account);
-        if (preferences && !preferences->hasServerConfiguration()) preferences->fetchSettings();
+        // Another device may have changed them.
+        if (const auto preferences = JEUVeyAccountPreferences::ofAccount(account)) preferences->fetchSettings();
         return true;
     }
     if (!bxe_isVeySupported(NSLocale::currentLocale())) {

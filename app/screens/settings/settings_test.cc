@@ -4,6 +4,7 @@
 #include "app/screens/settings/entry.h"
 #include "app/screens/settings/muted_apps.h"
 #include "app/screens/settings/testing/settings_world.h"
+#include "assistant/client/configuration_changes.h"
 #include "phone_sources/app_preferences.h"
 #include "platform/location/location_service.h"
 #include "platform/system/permissions.h"
@@ -341,6 +342,20 @@ TEST(AssistantSettings, HaveComeWhenTheyAreOpenedOrComeThen) {
         world.run(serverWasAway ? 5s : 400ms);
         EXPECT_TRUE(world.user.find("Weather")) << serverWasAway;
     }
+}
+
+TEST(AssistantSettings, ShowWhatWasChangedOnAnotherDevice) {
+    SettingsWorld world;
+    world.showAll();
+    world.assistantService()->change(services::sampleUser(), *configurationChangeForKey(kJEUPrefQuembaVeyWeather, false));
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    world.run(1s);
+    EXPECT_FALSE(switchOf("Weather")->isOn());
+    ASSERT_TRUE(world.tap("Back"));
+    world.assistantService()->optIn(services::sampleUser(), false);
+    ASSERT_TRUE(world.tap("Vey cards, On"));
+    world.run(1s);
+    EXPECT_FALSE(switchOf("Vey cards")->isOn());
 }
 
 TEST(AssistantSettings, CanBeAgreedToAndTakenBackWithoutAConnection) {
