@@ -75,7 +75,7 @@ TEST(Stack, RedirectsKeepWhatIsMeantForThem) {
         {"PUT", "303", "/there", "200 text/plain GET a.test/there" + accept + " Authorization=me"},
         {"PUT", "302", "/there", "200 text/plain PUT a.test/there" + accept + " Authorization=me Content-Type=a/b Origin=o body=b"},
         {"POST", "307", "/there", "200 text/plain POST a.test/there" + accept + " Authorization=me Content-Type=a/b Origin=o body=b"},
-        {"GET", "302", "https://b.test/", "200 text/plain GET b.test/" + accept + " Content-Type=a/b Origin=o body=b"},
+        {"GET", "302", "https://b.test/", "200 text/plain GET b.test/" + accept + " Content-Type=a/b Origin=null body=b"},
         {"GET", "302", "file:///etc/passwd", "-1004"},
         {"GET", "302", "data:text/plain,lies", "-1004"},
     };

@@ -10,4 +10,7 @@ bool MayShareCredentials(const QURL& meant_for, const QURL& with);
 /// Where such things stand in a request.
 inline constexpr const char* kCredentialHeaders[] = {"Authorization", "Cookie", "Proxy-Authorization"};
 
+/// What a redirect takes away together with the body, when it makes a GET of something else.
+inline constexpr const char* kHeadersOfBody[] = {"Content-Length", "Content-Type", "Origin"};
+
 }  // namespace net

@@ -57,9 +57,6 @@ public:
     virtual void NetworkStartPending(URLRequest*, bool& /* defer */) {}
 };
 
-/// What a redirect takes away together with the body, when it makes a GET of something else.
-inline constexpr const char* kHeadersOfBody[] = {"Content-Length", "Content-Type", "Origin"};
-
 /// One fetch, with all redirects on the way. A job does the work, chosen by the URL's scheme; after a redirect it is another one.
 ///
 ///     request = context.NewRequest(url, MEDIUM, this);

@@ -66,7 +66,8 @@ void HTTPHeaderFields::add(const std::string& name, const std::string& value) {
 
 void HTTPHeaderFields::removeCredentials() {
     for (const char* name : net::kCredentialHeaders) erase(name);
-    erase("Referer");  // whole, with what its query tells
+    erase("Referer");                                                                  // whole, with what its query tells
+    if (const auto origin = find("Origin"); origin != end()) origin->second = "null";  // it no longer comes straight from there
 }
 
 std::shared_ptr<NSMutableURLRequest> NSMutableURLRequest::mutableCopy() const {

@@ -9,6 +9,7 @@
 #include "net/loader/protocol/client_thread_proxy.h"
 #include "net/loader/responses.h"
 #include "net/runtime/threading/worker_pool.h"
+#include "net/url/credential_sharing.h"
 #include "net/url_request/url_request_context.h"
 #include "platform/dispatch/run_loop.h"
 #include "platform/system/network_settings.h"

@@ -1,6 +1,7 @@
 #include "platform/url/loading/http_rules.h"
 
 #include "net/cookies/cookie_rules.h"
+#include "net/url/credential_sharing.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/bundle.h"
 #include "platform/system/process_info.h"
@@ -78,8 +79,7 @@ std::shared_ptr<NSMutableURLRequest> redirectedRequest(NSURLRequest& request, co
         next->HTTPMethod = "GET";
         next->HTTPBody.reset();
         next->HTTPBodyStream = nullptr;
-        next->setValue({}, "Content-Type");
-        next->setValue({}, "Content-Length");
+        for (const char* name : net::kHeadersOfBody) next->setValue({}, name);
     }
     if (!mayShareCredentials(request.URL, target)) next->allHTTPHeaderFields.removeCredentials();
     return next;

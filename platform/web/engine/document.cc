@@ -279,6 +279,7 @@ WebNode* WebDocument::parse(std::string_view html) {
             const std::string name = lowercaseAscii(attribute->name);
             if (name.find_first_of("<>\"'=/ ") == name.npos && !name.empty()) node->attributes.emplace(name, attribute->value);
         }
+        node->isOpenEnded = from->parse_flags & GUMBO_INSERTION_IMPLICIT_END_TAG;
         takeRoom(*node);
         const GumboVector& children = from->v.element.children;
         // Those that lie too deep come beside their parent, but a button keeps its name, and a list its choices.

@@ -19,6 +19,7 @@ struct WebNode {
     // What the user has entered or chosen, once that differs from what the page says.
     std::optional<std::string> enteredValue;
     std::optional<bool> isChosen;
+    bool isOpenEnded = false;  // it has no end where it lies: a form may begin in one cell of a table, and end in another
 
     bool isText() const { return tag.empty(); }
     const std::string* attribute(const std::string& name) const;

@@ -3,13 +3,12 @@
 #include <set>
 
 #include "net/url/percent_escape.h"
+#include "net/url/qurl.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/system/notification_center.h"
-#include "platform/system/phone_user.h"
 #include "platform/text/foreign_text.h"
 #include "platform/ui/keyboard.h"
-#include "platform/web/engine/form.h"
 #include "platform/web/engine/resources.h"
 
 namespace dulm {
@@ -388,11 +387,13 @@ void WebEngine::prepare(const TextRef& html) {
 void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& document, const std::shared_ptr<WebLayout>& layout) {
     const LoadRef load = load_;
     if (!history_.empty()) history_[current_].place = placeInSight();
+    if (shown_.document) *history_[current_].entered = enteredFields(*shown_.document);
     enterHistory();
     if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
     closePage();
     if (!client_) return;
     document->letterSet = load->letterSet;
+    if (load->way == Way::BackForward) enterAgain(*document, *history_[current_].entered);
     shown_ = {.document = document,
               .html = html,
               .layout = layout,
@@ -435,17 +436,17 @@ void WebEngine::enterHistory() {
     request->properties.clear();  // a protocol's marks are for one load, and not for the next of that page
     if (load_->entry && *load_->entry < history_.size()) {
         current_ = *load_->entry;
+        if (history_[current_].url() != request->URL) history_[current_].entered = {};  // it was meant for another page
         history_[current_].request = request;
         return;
     }
     const auto* shown = history_.empty() ? nullptr : &history_[current_];
     const bool isNextText = shown && load_->html && shown->html && shown->url() == load_->request->URL;
+    const bool isLedOn = load_->way == Way::LinkClicked || load_->isRefresh;  // its address may well repeat what was typed
+    const bool answersForm = load_->way == Way::FormSubmitted || (shown && shown->answersForm && isLedOn);
     if (isNextText || load_->isRefresh) history_.resize(current_);  // going back to it would lead here again
-    addToHistory({.request = request,
-                  .initialURL = load_->initialURL,
-                  .page = ++pages_,
-                  .isOurs = load_->isOurs,
-                  .answersForm = load_->way == Way::FormSubmitted});
+    addToHistory(
+        {.request = request, .initialURL = load_->initialURL, .page = ++pages_, .isOurs = load_->isOurs, .answersForm = answersForm});
 }
 
 void WebEngine::addToHistory(Entry entry) {
@@ -765,6 +766,16 @@ void WebEngine::press(WebNode& node) {
         shown_.view->press(node);
 }
 
+/// Its own site may know the page that somebody comes from. Who is sent something learns from which site, for he may take it from his own
+/// only.
+static void tellWhereFrom(const NSURL& page, NSMutableURLRequest& request) {
+    const net::QURL from = net::QURL::FromText(page.absoluteString());
+    if (mayShareCredentials(page, request.URL)) request.setValue(from.AsReferrer().SpecOrEmpty(), "Referer");
+    if (request.HTTPMethod == "GET") return;
+    const std::string site = from.OriginOnly().SpecOrEmpty();
+    request.setValue(site.empty() ? "null" : site.substr(0, site.size() - 1), "Origin");  // without the "/" of its first page
+}
+
 void WebEngine::follow(WebNode& link) {
     const std::string* reference = link.attribute("href");
     const NSURL target = reference && layout() ? shown_.layout->baseURL().resolve(trim(*reference)) : NSURL();
@@ -772,7 +783,7 @@ void WebEngine::follow(WebNode& link) {
     const std::string frame = lowercaseAscii(link.attributeOr("target"));
     const bool wantsNewWindow = !frame.empty() && frame != "_self" && frame != "_top" && frame != "_parent";
     const auto request = make<NSMutableURLRequest>(target);
-    if (mayShareCredentials(url(), target)) request->setValue(withoutFragment(url()), "Referer");
+    tellWhereFrom(url(), *request);
     if (!wantsNewWindow || client_->wantsNewWindow(request, Way::LinkClicked)) load(request, Way::LinkClicked);
 }
 
@@ -790,13 +801,15 @@ void WebEngine::pressReturn(WebNode& field) {
 }
 
 void WebEngine::submit(const WebNode& form, const WebNode* submitter) {
-    const auto request = layout() ? requestOfForm(*shown_.document, form, submitter, shown_.layout->baseURL()) : nullptr;
+    const auto request = layout() ? requestOfForm(*shown_.document, form, submitter, url(), shown_.layout->baseURL()) : nullptr;
     if (!request || hasScheme(request->URL, {"javascript"})) return;
     shown_.view->endEditing(true);
     const LoadRef& underWay = asking_ ? asking_ : load_;
     const bool isSentAgain = underWay && underWay->way == Way::FormSubmitted && !underWay->hasCommitted &&
                              underWay->initialURL == request->URL && underWay->sent == request->HTTPBody;
-    if (!isSentAgain) load(request, Way::FormSubmitted);
+    if (isSentAgain) return;
+    tellWhereFrom(url(), *request);
+    load(request, Way::FormSubmitted);
 }
 
 }  // namespace dulm

@@ -1,5 +1,7 @@
 #pragma once
+#include "platform/system/phone_user.h"
 #include "platform/url/session.h"
+#include "platform/web/engine/form.h"
 #include "platform/web/engine/page_trial.h"
 #include "platform/web/engine/page_view.h"
 #include "platform/web/engine/scripts.h"
@@ -76,9 +78,10 @@ public:
         uint64_t page = 0;  // places on the same one have the same number
         TextRef html;       // of a page that mustn't, or can't, be fetched again
         std::string letterSet;
-        bool isOurs = false;  // a text of the application
-        bool answersForm = false;
-        WebLayout::Mark place;  // where it was left
+        bool isOurs = false;       // a text of the application
+        bool answersForm = false;  // or was reached from an answer
+        WebLayout::Mark place;     // where it was left
+        Personal<EnteredFields> entered;
         const NSURL& url() const { return request->URL; }
     };
     const std::vector<Entry>& history() const { return history_; }

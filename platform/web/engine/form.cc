@@ -19,7 +19,7 @@ static bool isSubmitter(const WebNode& node) {
     return (node.tag == "input" || node.tag == "button") && (typeOf(node) == "submit" || typeOf(node) == "image");
 }
 
-static bool isSwitchedOff(const WebNode& node) {
+bool isSwitchedOff(const WebNode& node) {
     for (const WebNode* above = &node; above; above = above->parent)
         if ((above == &node || above->tag == "fieldset" || above->tag == "optgroup") && above->attribute("disabled")) return true;
     return false;
@@ -46,13 +46,16 @@ std::string valueOfField(const WebNode& node) {
     return chosen.empty() ? "" : valueOfField(*chosen[0]);
 }
 
-/// A list that drops down always shows one: the first, unless the page or the user names another.
+/// Where only one can be chosen, it is the last that the page names, else the first.
 std::vector<WebNode*> chosenOptionsOf(const WebNode& select) {
-    auto options = optionsOf(const_cast<WebNode&>(select));
-    WebNode* first = options.empty() ? nullptr : options[0];
-    std::erase_if(options, [](const WebNode* one) { return !one->isChosen.value_or(one->attribute("selected") != nullptr); });
-    if (options.empty() && first && !select.attribute("multiple")) options.push_back(first);
-    return options;
+    const auto options = optionsOf(const_cast<WebNode&>(select));
+    std::vector<WebNode*> chosen;
+    for (WebNode* one : options)
+        if (one->isChosen.value_or(one->attribute("selected") != nullptr)) chosen.push_back(one);
+    if (select.attribute("multiple")) return chosen;
+    if (!chosen.empty()) return {chosen.back()};
+    const auto first = std::find_if_not(options.begin(), options.end(), [](const WebNode* one) { return isSwitchedOff(*one); });
+    return first == options.end() ? std::vector<WebNode*>() : std::vector{*first};
 }
 
 bool isFieldChosen(const WebNode& node) {
@@ -67,8 +70,7 @@ bool isFieldChosen(const WebNode& node) {
 static WebNode* formAround(const WebNode& control, WebNode* lastBefore) {
     for (WebNode* above = control.parent; above; above = above->parent)
         if (above->tag == "form") return above;
-    // A form that begins between the rows of a table is over at once, as far as the tree goes; what comes after it is meant to be in it.
-    return lastBefore && lastBefore->children.empty() ? lastBefore : nullptr;
+    return lastBefore && lastBefore->isOpenEnded ? lastBefore : nullptr;
 }
 
 static WebNode* formNamed(WebDocument& page, const std::string& id) {
@@ -177,12 +179,51 @@ static std::string multipart(const FormFields& fields, const std::string& bounda
     return body + "--" + boundary + "--\r\n";
 }
 
-std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebNode& form, const WebNode* submitter, const NSURL& base) {
+// What somebody has entered
+
+/// Fields are known by names that they also have when the page comes again with another token, or with a notice above them.
+static void visitFields(WebDocument& page, const std::function<void(const std::string& name, WebNode& field)>& visit) {
+    std::string list;
+    std::map<std::string, int> namesakes;
+    WebDocument::visit(page.root(), [&](WebNode& node) {
+        const std::string type = typeOf(node);
+        if (node.tag == "select") list = node.attributeOr("name");
+        const bool isOption = node.tag == "option", isChoice = isOption || type == "checkbox" || type == "radio";
+        if (!isOption && node.tag != "textarea" && (node.tag != "input" || type == "password")) return true;
+        const std::string name =
+            join({node.tag, type, isOption ? list : node.attributeOr("name"), isChoice ? valueOfField(node) : ""}, "\n");
+        visit(name + "\n" + std::to_string(namesakes[name]++), node);
+        return true;
+    });
+}
+
+EnteredFields enteredFields(WebDocument& page) {
+    EnteredFields entered;
+    if (page.first([](const WebNode& node) { return node.enteredValue || node.isChosen; }))
+        visitFields(page, [&](const std::string& name, const WebNode& field) {
+            if (field.enteredValue || field.isChosen) entered[name] = {field.enteredValue, field.isChosen};
+        });
+    return entered;
+}
+
+void enterAgain(WebDocument& page, const EnteredFields& entered) {
+    if (entered.empty()) return;
+    visitFields(page, [&](const std::string& name, WebNode& field) {
+        const auto known = entered.find(name);
+        if (known != entered.end()) std::tie(field.enteredValue, field.isChosen) = known->second;
+    });
+}
+
+// Requests
+
+std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebNode& form, const WebNode* submitter, const NSURL& url,
+                                                   const NSURL& base) {
     const auto setting = [&](const char* name) {
         const std::string* own = submitter ? submitter->attribute(std::string("form") + name) : nullptr;
         return own ? *own : form.attributeOr(name);
     };
-    const NSURL address = base.resolve(trim(setting("action")));
+    const std::string action = trim(setting("action"));
+    const NSURL address = action.empty() ? url : base.resolve(action);
     if (!address) return nullptr;
     FormFields fields = fieldsOf(page, form, submitter);
     const std::string letterSet = form.attributeOr("accept-charset", page.letterSet);

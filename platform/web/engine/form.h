@@ -8,6 +8,7 @@ namespace dulm {
 
 std::string valueOfField(const WebNode& node);
 bool isFieldChosen(const WebNode& node);             // a checkbox, a radio button, an option
+bool isSwitchedOff(const WebNode& node);             // also by what it lies in
 void chooseRadio(WebDocument& page, WebNode& node);  // and no other of its group
 std::vector<WebNode*> optionsOf(WebNode& select);
 std::vector<WebNode*> chosenOptionsOf(const WebNode& select);
@@ -18,7 +19,13 @@ WebNode* formOf(WebDocument& page, const WebNode& control);
 /// The control that the return key presses; null when the form has none.
 WebNode* submitterOf(WebDocument& page, const WebNode& form);
 
-/// The request that a form makes of its fields; null when its address is none.
-std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebNode& form, const WebNode* submitter, const NSURL& base);
+/// What somebody has entered on a page, by field. Passwords aren't kept.
+using EnteredFields = std::map<std::string, std::pair<std::optional<std::string>, std::optional<bool>>>;
+EnteredFields enteredFields(WebDocument& page);
+void enterAgain(WebDocument& page, const EnteredFields& entered);
+
+/// The request that a form makes of its fields; null when its address is none. It goes to the page's, unless it names one, from the base.
+std::shared_ptr<NSMutableURLRequest> requestOfForm(WebDocument& page, const WebNode& form, const WebNode* submitter, const NSURL& url,
+                                                   const NSURL& base);
 
 }  // namespace dulm
