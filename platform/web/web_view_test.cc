@@ -272,11 +272,14 @@ TEST(OlderWebView, AsksTheNextOneForNothingThatTheLastHasTyped) {
     OlderView web;
     PhoneUser::current().becomes("ada");
     web.page("https://a.test/", "<form action=/find><input name=q placeholder=Search></form>");
-    web.page("https://a.test/find", "<p>Found");
+    web.page("https://a.test/find", "<p>Found <a href='?q=secret&amp;page=2'>More</a>");
     web.open("https://a.test/");
     ASSERT_TRUE(web.fill("Search", "secret\n"));
     web.settle();
     ASSERT_EQ(web.view->request()->URL.absoluteString(), "https://a.test/find?q=secret");
+    ASSERT_TRUE(web.user.tap("More"));
+    web.settle();
+    ASSERT_EQ(web.view->request()->URL.absoluteString(), "https://a.test/find?q=secret&page=2");
     PhoneUser::current().becomes("ben");
     web.settle();
     EXPECT_EQ(web.servers.heard().back().url, "https://a.test/find");
@@ -370,6 +373,93 @@ TEST(OlderWebView, ATapOpensWhatStandsThere) {
     EXPECT_EQ(linesOf("a"), "true,true,true,true");
     ASSERT_TRUE(web.user.tap("No"));
     EXPECT_EQ(web.run("document.querySelectorAll('input')[1].checked"), "true");
+}
+
+TEST(OlderWebView, TellsAServerWhereSomebodyComesFrom) {
+    struct Case {
+        const char *tapped, *referer, *origin;
+    };
+    const std::string forms =
+        "<form action='%@/get'><button>Ask %@</button></form>"
+        "<form method=post action='%@/post'><button>Send %@</button></form><a href='%@/link'>Open %@</a>";
+    for (const Case& c : {
+             Case{"Open here", "https://a.test/in?x=1", ""}, Case{"Ask here", "https://a.test/in?x=1", ""},
+             Case{"Send here", "https://a.test/in?x=1", "https://a.test"}, Case{"Open there", "", ""}, Case{"Ask there", "", ""},
+             Case{"Send there", "", "https://a.test"},
+             Case{"Send round", "", "null"},  // another site sends it back here, as if it came from here
+         }) {
+        OlderView web;
+        std::string page;
+        for (const auto& [site, name] : std::map<std::string, std::string>{{"", "here"}, {"https://b.test", "there"}})
+            page += format(forms, site, name, site, name, site, name);
+        web.page("https://Ada:secret@a.test/in",
+                 page + "<form method=post action='https://b.test/back'><button>Send round</button></form>");
+        web.page("https://b.test/back", "", {.status = 307, .fields = {{"Location", "https://a.test/post"}}});
+        web.open("https://Ada:secret@a.test/in?x=1#there");
+        ASSERT_TRUE(web.user.tap(c.tapped)) << c.tapped;
+        web.settle();
+        const auto fields = web.servers.heard().back().request.fields;
+        EXPECT_EQ(fields.value("Referer").value_or(""), c.referer) << c.tapped;
+        EXPECT_EQ(fields.value("Origin").value_or(""), c.origin) << c.tapped;
+    }
+}
+
+TEST(OlderWebView, BringsBackWhatSomebodyHasTypedButNoPassword) {
+    OlderView web;
+    PhoneUser::current().becomes("ada");
+    int visits = 0;
+    web.servers.on("https://a.test/join", [&](auto&) {
+        const std::string notice = visits++ ? "<form><input name=who placeholder=Search></form>" : "";
+        return ServerAnswer{
+            .fields = {{"Content-Type", "text/html"}, {"Cache-Control", "no-store"}},
+            .body = notice + format("<form method=post action=/taken><input type=hidden name=token value=%d><input name=name "
+                                    "placeholder=Name><input type=password name=word placeholder=Password>"
+                                    "<label><input type=checkbox name=yes>Agreed</label><select name=land aria-label=Country>"
+                                    "<option>Austria<option>Switzerland</select><textarea name=note>Hello</textarea>"
+                                    "<button>Join</button></form><a href=/terms>Terms</a>",
+                                    visits)};
+    });
+    web.page("https://a.test/terms", "<p>Terms");
+    web.page("https://a.test/taken", "<p>This name is taken.");
+    web.open("https://a.test/join");
+    ASSERT_TRUE(web.fill("Name", "Ada"));
+    ASSERT_TRUE(web.fill("Password", "secret"));
+    ASSERT_TRUE(web.user.tap("Agreed"));
+    ASSERT_TRUE(web.user.tap("Country"));
+    web.settle();
+    ASSERT_TRUE(web.user.tap("Switzerland"));
+    web.settle();
+    for (const char* away : {"Terms", "Join"}) {
+        ASSERT_TRUE(web.user.tap(away));
+        web.settle();
+        web.view->goBack();
+        web.settle();
+    }
+    ASSERT_TRUE(web.user.tap("Join"));
+    web.settle();
+    EXPECT_EQ(web.lastBodySentTo("https://a.test/taken"), "token=3&name=Ada&word=&yes=on&land=Switzerland&note=Hello");
+
+    web.view->outlivesPhoneUser = true;  // so its history stays
+    PhoneUser::current().becomes("ben");
+    web.view->goBack();
+    web.settle();
+    EXPECT_EQ(web.run("document.querySelector('[name=name]').value"), "");
+}
+
+TEST(OlderWebView, OffersAllChoicesOfALongList) {
+    OlderView web;
+    std::string countries;
+    for (int i = 1; i <= 241; ++i) countries += format("<option%@>Country %d", i == 150 ? " selected" : "", i);
+    web.page("https://a.test/", "<label>Where do you live? <select name=land>" + countries + "</select></label>");
+    web.open("https://a.test/");
+    const std::string field = "Where do you live?";
+    ASSERT_TRUE(web.user.tap(field));
+    web.settle();
+    EXPECT_TRUE(web.user.canReach("Country 150"));
+    EXPECT_TRUE(web.user.canReach("Cancel"));
+    ASSERT_TRUE(web.user.tap("Country 241"));
+    web.settle();
+    EXPECT_EQ(web.run("document.querySelector('select').value"), "Country 241");
 }
 
 TEST(OlderWebView, ATapPlacesTheCaretInAField) {

@@ -2,7 +2,7 @@
 
 #include "platform/ui/button.h"
 #include "platform/ui/presentation/presentation_controller.h"
-#include "platform/ui/scroll_view.h"
+#include "platform/ui/table/table_view.h"
 
 namespace dulm {
 
@@ -20,6 +20,10 @@ class ActionSheetPresentation : public UIPanelPresentationController {
 };
 
 static bool cancelsAlert(const UIAlertAction& action) { return action.style == UIAlertActionStyleCancel; }
+
+static UIColor inkOf(const UIAlertAction& action, const UIView& paper) {
+    return action.style == UIAlertActionStyleDestructive ? UIColor::colorWithRed(0.9, 0.2, 0.2) : paper.tintColor();
+}
 
 UIAlertController::UIAlertController(const std::string& title, std::string message, UIAlertControllerStyle style)
     : message_(std::move(message)), style_(style) {
@@ -48,18 +52,57 @@ void UIAlertController::loadView() {
     const double room = std::min(UIDevice::current().screenWidth - 20, widestActionSheet);
     const double width = style_ == UIAlertControllerStyleAlert ? alertWidth : room;
     const auto paper = make<UIScrollView>(CGRect(0, 0, width, 0));
-    paper->setBackgroundColor(UIColor::colorWithWhite(0.97));
     double y = addText(*paper, title(), UIFont::boldSystemFontOfSize(17), 0);
     y = addText(*paper, message_, UIFont::systemFontOfSize(13), y);
-    y = addButtons(*paper, y > 0 ? y + alertPadding : 0);
+    if (y > 0) y += alertPadding;
+    if (style_ == UIAlertControllerStyleAlert) y = addButtons(*paper, y);
+    paper->setFrame({0, 0, width, y});
     paper->setContentSize({width, y});
-    setView(paper);
-    setPreferredContentSize({width, std::max(y, alertButtonHeight)});
+    setView(style_ == UIAlertControllerStyleAlert ? paper : sheetWith(paper));
+    view()->setBackgroundColor(UIColor::colorWithWhite(0.97));
+    setPreferredContentSize({width, std::max(view()->frame().height, alertButtonHeight)});
 }
 
-/// The keyboard would cover the answers.
+/// The texts and the answers scroll; the cancel action stays below them.
+std::shared_ptr<UIView> UIAlertController::sheetWith(const std::shared_ptr<UIView>& texts) {
+    for (size_t i = 0; i < actions_.size(); ++i)
+        if (!cancelsAlert(actions_[i])) rows_.push_back(i);
+    const auto cancel = isPopover() ? actions_.end() : std::find_if(actions_.begin(), actions_.end(), cancelsAlert);
+    const double cancelHeight = cancel == actions_.end() ? 0 : alertButtonHeight;
+    const double width = texts->frame().width, listHeight = texts->frame().height + double(rows_.size()) * alertButtonHeight;
+    const auto sheet = make<UIView>(CGRect(0, 0, width, listHeight + cancelHeight));
+    list_ = make<UITableView>(CGRect(0, 0, width, listHeight));
+    list_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
+    list_->rowHeight = alertButtonHeight;
+    list_->separatorInset = {};
+    list_->setTableHeaderView(texts);
+    list_->setDataSource(strong(this));
+    list_->setDelegate(strong(this));
+    sheet->addSubview(list_);
+    if (cancelHeight == 0) return sheet;
+    addButton(*sheet, size_t(cancel - actions_.begin()), {0, listHeight, width, cancelHeight});
+    sheet->subviews().back()->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleTopMargin;
+    return sheet;
+}
+
+std::shared_ptr<UITableViewCell> UIAlertController::tableViewCellForRow(UITableView& list, const NSIndexPath& path) {
+    const UIAlertAction& action = actions_[rows_[path.row()]];
+    auto cell = list.dequeueReusableCellWithIdentifier("answer");
+    if (!cell) cell = make<UITableViewCell>(UITableViewCellStyleDefault, "answer");
+    cell->textLabel()->setText(action.title);
+    cell->textLabel()->setTextColor(inkOf(action, list));
+    cell->textLabel()->setTextAlignment(NSTextAlignmentCenter);
+    cell->setAccessoryType(action.isChosen ? UITableViewCellAccessoryCheckmark : UITableViewCellAccessoryNone);
+    return cell;
+}
+
 void UIAlertController::viewWillAppear(bool) {
+    // The keyboard would cover the answers.
     if (const auto typedIn = std::dynamic_pointer_cast<UIView>(firstResponder())) typedIn->endEditing(true);
+    const auto chosen = std::find_if(rows_.begin(), rows_.end(), [&](size_t row) { return actions_[row].isChosen; });
+    if (chosen == rows_.end()) return;
+    view()->layoutIfNeeded();
+    list_->scrollToRowAtIndexPath(NSIndexPath::forRow(size_t(chosen - rows_.begin()), 0), UITableViewScrollPositionMiddle, false);
 }
 
 double UIAlertController::addText(UIView& paper, const std::string& text, const UIFont& font, double y) const {
@@ -75,13 +118,13 @@ double UIAlertController::addText(UIView& paper, const std::string& text, const 
     return label->frame().maxY();
 }
 
-/// One below the other with the cancel action last; an alert's two side by side with the cancel action first.
+/// One below the other with the cancel action last; two side by side with the cancel action first.
 double UIAlertController::addButtons(UIView& paper, double y) {
-    const bool sideBySide = style_ == UIAlertControllerStyleAlert && actions_.size() == 2;
+    const bool sideBySide = actions_.size() == 2;
     std::vector<size_t> order;
     for (const bool cancels : {sideBySide, !sideBySide})
         for (size_t i = 0; i < actions_.size(); ++i)
-            if (cancelsAlert(actions_[i]) == cancels && !(cancels && isPopover())) order.push_back(i);
+            if (cancelsAlert(actions_[i]) == cancels) order.push_back(i);
     CGRect place(0, y, paper.bounds().width / (sideBySide ? 2 : 1), alertButtonHeight);
     for (const size_t index : order) {
         addButton(paper, index, place);
@@ -93,7 +136,7 @@ double UIAlertController::addButtons(UIView& paper, double y) {
 
 void UIAlertController::addButton(UIView& paper, size_t index, const CGRect& place) {
     const UIAlertAction& action = actions_[index];
-    const UIColor ink = action.style == UIAlertActionStyleDestructive ? UIColor::colorWithRed(0.9, 0.2, 0.2) : paper.tintColor();
+    const UIColor ink = inkOf(action, paper);
     const auto button = make<UIButton>(place);
     button->setTitle(action.title, UIControlStateNormal);
     button->setTitleColor(ink, UIControlStateNormal);

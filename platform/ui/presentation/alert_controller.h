@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/ui/table/table_view_delegate.h"
 #include "platform/ui/view_controller.h"
 
 namespace dulm {
@@ -9,12 +10,14 @@ enum UIAlertControllerStyle { UIAlertControllerStyleActionSheet, UIAlertControll
 struct UIAlertAction {
     std::string title;
     UIAlertActionStyle style = UIAlertActionStyleDefault;
-    Job handler;  // runs once the alert has gone
+    Job handler;            // runs once the alert has gone
+    bool isChosen = false;  // already: a sheet marks it, and has it in sight
 };
 
 /// The system's question with a few answers, to be presented. An alert stands in the middle; a sheet at the bottom, or on a wide
-/// screen at its popover's anchor. A tap beside a sheet, like the escape gesture, is the cancel action. Main thread.
-class UIAlertController : public UIViewController {
+/// screen at its popover's anchor. A tap beside a sheet, like the escape gesture, is the cancel action. A sheet may have thousands of
+/// answers: they scroll, above the cancel action. Main thread.
+class UIAlertController : public UIViewController, public UITableViewDataSource, public UITableViewDelegate {
 public:
     UIAlertController(const std::string& title, std::string message, UIAlertControllerStyle style);
 
@@ -35,11 +38,17 @@ private:
     double addText(UIView& paper, const std::string& text, const UIFont& font, double y) const;
     double addButtons(UIView& paper, double y);
     void addButton(UIView& paper, size_t index, const CGRect& place);
+    std::shared_ptr<UIView> sheetWith(const std::shared_ptr<UIView>& texts);
+    size_t tableViewNumberOfRowsInSection(UITableView&, size_t) override { return rows_.size(); }
+    std::shared_ptr<UITableViewCell> tableViewCellForRow(UITableView& list, const NSIndexPath& path) override;
+    void tableViewDidSelectRow(UITableView&, const NSIndexPath& path) override { choose(rows_[path.row()]); }
     void choose(size_t index);
 
     const std::string message_;
     const UIAlertControllerStyle style_;
     std::vector<UIAlertAction> actions_;
+    std::vector<size_t> rows_;  // of a sheet's list: which action each is
+    std::shared_ptr<UITableView> list_;
 };
 
 }  // namespace dulm

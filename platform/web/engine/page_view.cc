@@ -249,6 +249,14 @@ std::shared_ptr<UIView> WebPageView::controlOf(WebNode& node) {
     return found == controls_.end() ? nullptr : found->second;
 }
 
+/// Without what stands in the field that it belongs to, such as all choices of a list.
+static std::string wordsOf(const WebNode& label) {
+    std::string words = label.text;
+    for (const WebNode* part : label.children)
+        if (!isWebControl(*part)) words += wordsOf(*part);
+    return words;
+}
+
 std::string WebPageView::nameOf(const WebNode& control) {
     if (const std::string* name = control.attribute("aria-label")) return *name;
     if (!labels_) {
@@ -263,7 +271,7 @@ std::string WebPageView::nameOf(const WebNode& control) {
     const WebNode* label = known == labels_->end() ? nullptr : known->second;
     for (const WebNode* above = control.parent; above && !label; above = above->parent)
         if (above->tag == "label") label = above;
-    if (label) return withoutExtraSpace(label->textContent());
+    if (label) return withoutExtraSpace(wordsOf(*label));
     for (const char* attribute : {"placeholder", "title", "name"})
         if (const std::string* name = control.attribute(attribute); name && !name->empty()) return *name;
     return "";
@@ -289,7 +297,7 @@ std::shared_ptr<UIView> WebPageView::makeControl(WebNode& node) {
     const bool isButton = dynamic_cast<UIButton*>(made.get()) && node.tag != "select";
     if (!isButton || node.attribute("aria-label")) made->setAccessibilityLabel(nameOf(node));
     if (const std::string* id = node.attribute("id")) made->setAccessibilityIdentifier(*id);
-    if (auto* control = dynamic_cast<UIControl*>(made.get())) control->setEnabled(!node.attribute("disabled") && type != "file");
+    if (auto* control = dynamic_cast<UIControl*>(made.get())) control->setEnabled(!isSwitchedOff(node) && type != "file");
     return made;
 }
 
@@ -301,7 +309,7 @@ std::shared_ptr<UIView> WebPageView::makeField(WebNode& node, const std::string&
         const auto area = make<WebTextArea>();
         area->typed = typed;
         area->setFont(UIFont::systemFontOfSize(16));
-        area->setEditable(!node.attribute("readonly") && !node.attribute("disabled"));
+        area->setEditable(!node.attribute("readonly") && !isSwitchedOff(node));
         return area;
     }
     const auto field = make<WebField>();
@@ -373,7 +381,7 @@ void WebPageView::press(WebNode& node) {
         if (labelled && isWebControl(*labelled)) press(*labelled);
         return;
     }
-    if (node.attribute("disabled") || type == "file") return;
+    if (isSwitchedOff(node) || type == "file") return;
     if (node.tag == "select") return chooseFrom(node);
     if (type == "checkbox" || type == "radio") {
         if (type == "radio")
@@ -396,21 +404,20 @@ void WebPageView::chooseFrom(WebNode& select) {
     endEditing(true);
     const bool takesSeveral = select.attribute("multiple") != nullptr;
     const auto sheet = make<UIAlertController>(nameOf(select), "", UIAlertControllerStyleActionSheet);
-    constexpr size_t mostShown = 200;
-    auto options = optionsOf(select);
-    options.resize(std::min(options.size(), mostShown));
-    for (WebNode* option : options) {
-        if (option->attribute("disabled")) continue;
-        const std::string title = withoutExtraSpace(option->textContent());
-        sheet->addAction({takesSeveral && isFieldChosen(*option) ? "\u2713 " + title : title, UIAlertActionStyleDefault,
-                          weakly(this, [this, &select, option, takesSeveral] {
-                              if (!document_) return;
-                              const bool isChosen = !takesSeveral || !isFieldChosen(*option);
-                              for (WebNode* other : optionsOf(select))
-                                  if (!takesSeveral) other->isChosen = false;
-                              option->isChosen = isChosen;
-                              fieldsDidChange();
-                          })});
+    const auto chosen = chosenOptionsOf(select);
+    const std::set<WebNode*> known(chosen.begin(), chosen.end());
+    for (WebNode* option : optionsOf(select)) {
+        if (isSwitchedOff(*option)) continue;
+        const bool isChosen = known.contains(option);
+        const auto choose = [this, &select, option, takesSeveral, isChosen] {
+            if (!document_) return;
+            for (WebNode* other : optionsOf(select))
+                if (!takesSeveral) other->isChosen = false;
+            option->isChosen = !takesSeveral || !isChosen;
+            fieldsDidChange();
+        };
+        const std::string title = beginningOf(withoutExtraSpace(option->textContent()), mostInTitle);
+        sheet->addAction({title, UIAlertActionStyleDefault, weakly(this, choose), isChosen});
     }
     sheet->addAction({"Cancel", UIAlertActionStyleCancel, {}});
     const auto& popover = sheet->popoverPresentationController();
