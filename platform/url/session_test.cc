@@ -468,6 +468,40 @@ TEST(Session, WhatAServerSaysUnaskedIsNobodysAnswer) {
     }
 }
 
+TEST(Session, WhatAServerSaysBeyondItsAnswerIsNobodysAnswerOverTLSEither) {
+    RealFixture f;
+    const std::string tooMuch = "20000\r\n\r\n" + std::string(20000, 'x') + "HTTP/1.1 200 OK\r\nX-Said: unasked";
+    const CertificateAuthority authority;
+    const auto server = make<HTTPServer>(
+        [&](auto& request) {
+            if (request.target == "/") return ServerAnswer{.fields = {{"Content-Length", tooMuch}}};
+            return ServerAnswer{.status = 201};
+        },
+        HTTPServer::Options{.authority = authority});
+    NetworkSettings::current().trustAuthority(authority.certificate());
+    NetworkSettings::current().lead("test", 443, {"127.0.0.1", server->port()});
+    for (const char* method : {"GET", "POST"}) {
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://quemba.test/"))), "response 200, data, complete");
+        EXPECT_EQ(f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://quemba.test/next", method))), "response 201, complete");
+    }
+}
+
+TEST(Session, LargeAnswersStayWholeWhileOthersBegin) {
+    RealFixture f;
+    const auto server = make<HTTPServer>([](auto& request) { return ServerAnswer{.bodySize = request.target == "/large" ? 8 << 20 : 5}; });
+    std::vector<std::shared_ptr<NSURLSessionTask>> tasks;
+    const auto isOver = [](auto& task) { return task->state() == NSURLSessionTask::NSURLSessionTaskStateCompleted; };
+    for (int round = 0; round < 5; ++round) {
+        for (int i = 0; i < 40; ++i) {
+            tasks.push_back(f.session->dataTaskWithRequest(requestTo(server->url(i % 8 == 0 ? "/large" : "/"))));
+            tasks.back()->resume();
+            f.world.run(200us);
+        }
+        EXPECT_TRUE(f.world.runUntil([&] { return std::all_of(tasks.begin(), tasks.end(), isOver); }));
+    }
+    EXPECT_EQ(std::count_if(tasks.begin(), tasks.end(), [](auto& task) { return bool(task->error()); }), 0);
+}
+
 TEST(Session, NoOrderGoesOutTwice) {
     for (const char* method : {"POST", "PATCH", "GET"})
         for (const bool hasBody : {false, true}) {

@@ -1,12 +1,11 @@
 #include "platform/url/loading/curl_transport.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
-#include <poll.h>
-#include <sys/socket.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -54,14 +53,12 @@ public:
 
     void prepare(CURL* handle);
     bool beginsAnew(CURLcode code);
-    void askNewNetwork();
+    void leaveNetwork();
     void ended(CURLcode code);
     void cancel() override;
     void setPaused(bool paused) override;
     bool isWaiting() const override { return isWaiting_; }
     void waitForOthers() { isWaiting_ = true; }
-    bool isPaused() const { return holdsBytes_; }
-    bool mayGoOutTwice() const { return net::IsIdempotent(request_.method); }
 
     const std::string server;
 
@@ -87,8 +84,10 @@ private:
     void goOn();
     bool mayUnpack(const std::string& encodings);
     bool hasLostNetwork() const { return transport_.networkBegan_ > tryBegan_; }
+    bool mayGoOutTwice() const { return net::IsIdempotent(request_.method); }
     bool mayTryAgain() const;
-    bool isSaidToNobody() const;
+    curl_socket_t socketInUse() const;
+    bool mayUseAgain(curl_socket_t socket) const;
     void headIsComplete();
     CURLcode whatCameOfIt(CURLcode code) const;
     void tellOfProxysChallenge(CURL* handle);
@@ -108,7 +107,7 @@ private:
     bool paused_ = false, letsOthers_ = false;  // until the listener has caught up, or it's its turn again
     bool holdsBytes_ = false;                   // the library, which had to keep them for us
     bool hasGoneOut_ = false, isAnswered_ = false, wasRepeated_ = false;
-    bool isSecondTry_ = false;
+    bool isSecondTry_ = false, usesOldConnection_ = false;
     Duration tryBegan_{};
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
@@ -139,7 +138,7 @@ static std::string publicKeyPin(const Data& certificate) {
 
 void CurlTransport::CurlExchange::prepare(CURL* handle) {
     handle_ = handle;
-    hasGoneOut_ = isAnswered_ = false;
+    hasGoneOut_ = isAnswered_ = usesOldConnection_ = false;
     tryBegan_ = Process::current().engine.now();
     for (curl_slist** ofFirstTry : {&lines_, &detour_}) curl_slist_free_all(std::exchange(*ofFirstTry, nullptr));
     set(CURLOPT_PRIVATE, this);
@@ -284,12 +283,50 @@ CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* sslContext, void* 
     return CURLE_OK;
 }
 
-/// The library repeats by itself what got no answer on a used connection. The server may have heard it all the same, and an order must not
-/// arrive twice.
+/// The one of its connection, which its port on this side tells. -1: it leads to a service of this phone, and has none.
+curl_socket_t CurlTransport::CurlExchange::socketInUse() const {
+    long port = 0;
+    curl_easy_getinfo(handle_, CURLINFO_LOCAL_PORT, &port);
+    for (const auto& [socket, watches] : transport_.sockets_) {
+        sockaddr_in6 own{};  // an older address has its port at the same place
+        socklen_t size = sizeof own;
+        if (port && getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size) == 0 && ntohs(own.sin6_port) == port) return socket;
+    }
+    return -1;
+}
+
+/// What a server has said on a connection that nobody used would pass for the answer to the next request, though it mostly says that it is
+/// going to close it. What can't be sent twice takes none that may be closed on its way. And nobody takes one from before the phone came
+/// into its network: even if that is the same, a router may have forgotten it.
+bool CurlTransport::CurlExchange::mayUseAgain(curl_socket_t socket) const {
+    const curl_tlssessioninfo* tls = nullptr;
+    curl_easy_getinfo(handle_, CURLINFO_TLS_SSL_PTR, &tls);
+    if (tls && tls->internals && SSL_has_pending(static_cast<SSL*>(tls->internals))) return false;
+    char unasked;
+    if (recv(socket, &unasked, 1, MSG_PEEK | MSG_DONTWAIT) >= 0) return false;
+    tcp_info state{};
+    socklen_t size = sizeof state;
+    getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size);
+    const Duration wasSilentFor = std::chrono::milliseconds(state.tcpi_last_data_recv);
+    return wasSilentFor < tryBegan_ - transport_.networkBegan_ && (mayGoOutTwice() || wasSilentFor < surelyOpen);
+}
+
+/// The library asks before anything goes out. It closes the connection of whoever is refused, who then begins anew.
+/// What got no answer on a used connection, it repeats by itself. The server may have heard it all the same, and an order must not arrive
+/// twice.
 int CurlTransport::CurlExchange::mayGoOut(void* self, char*, char*, int, int) {
     auto& exchange = *static_cast<CurlExchange*>(self);
-    exchange.wasRepeated_ = std::exchange(exchange.hasGoneOut_, true) && !std::exchange(exchange.isAnswered_, false);
-    return exchange.wasRepeated_ && !exchange.mayGoOutTwice() ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+    const bool wasAskedForPassword = std::exchange(exchange.isAnswered_, false);
+    exchange.wasRepeated_ = exchange.hasGoneOut_ && !wasAskedForPassword;
+    if (exchange.wasRepeated_ && !exchange.mayGoOutTwice()) return CURL_PREREQFUNC_ABORT;
+    long connectionsMade = 0;
+    curl_easy_getinfo(exchange.handle_, CURLINFO_NUM_CONNECTS, &connectionsMade);
+    exchange.usesOldConnection_ = connectionsMade == 0;
+    const curl_socket_t old = exchange.usesOldConnection_ && !wasAskedForPassword ? exchange.socketInUse() : -1;
+    if (old >= 0 && !exchange.mayUseAgain(old)) return CURL_PREREQFUNC_ABORT;
+    exchange.hasGoneOut_ = true;
+    exchange.set(CURLOPT_FRESH_CONNECT, 1L);  // when it is repeated
+    return CURL_PREREQFUNC_OK;
 }
 
 size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, void* self) {
@@ -311,7 +348,7 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
         auto& [name, value] = exchange.head_.fields.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1), " \t"));
         if (exchange.unpacks_ && equalIgnoringAsciiCase(name, "Content-Encoding") && !exchange.mayUnpack(value)) return 0;
     } else if (line.empty() && exchange.head_.status >= 200) {
-        if (exchange.head_.status == serverWaitedInVain && exchange.isSaidToNobody()) return 0;
+        if (exchange.head_.status == serverWaitedInVain && exchange.usesOldConnection_ && exchange.mayTryAgain()) return 0;
         exchange.hasWholeHead_ = true;
         if (!exchange.asksTwice_) exchange.headIsComplete();
     }
@@ -324,25 +361,19 @@ bool CurlTransport::CurlExchange::mayTryAgain() const {
     return mayRepeat && (!isSecondTry_ || hasLostNetwork()) && !headIsTold_ && !listener_.expired();
 }
 
-/// On a used connection, a server may have spoken before it heard the request: mostly to say that it is going to close it.
-bool CurlTransport::CurlExchange::isSaidToNobody() const {
-    long connectionsMade = 0;
-    curl_easy_getinfo(handle_, CURLINFO_NUM_CONNECTS, &connectionsMade);
-    return mayTryAgain() && hasGoneOut_ && connectionsMade == 0;
-}
-
-/// On a connection of its own.
+/// On a connection of its own, unless nothing went out. On a used one, a server may have spoken before it heard the request: mostly to say
+/// that it is going to close it.
 bool CurlTransport::CurlExchange::beginsAnew(CURLcode code) {
-    if (whatCameOfIt(code) == CURLE_OK || !(hasLostNetwork() ? mayTryAgain() : isSaidToNobody())) return false;
-    return isSecondTry_ = true;
+    if (whatCameOfIt(code) == CURLE_OK || !mayTryAgain() || !(usesOldConnection_ || hasLostNetwork())) return false;
+    isSecondTry_ |= hasGoneOut_;
+    return true;
 }
 
-/// The old one's server of names may be given up only after half a minute.
-void CurlTransport::CurlExchange::askNewNetwork() {
-    if (!handle_ || hasGoneOut_ || !hasLostNetwork()) return;
-    curl_off_t nameWasFoundAfter = 0;
-    curl_easy_getinfo(handle_, CURLINFO_NAMELOOKUP_TIME_T, &nameWasFoundAfter);
-    if (nameWasFoundAfter == 0) transport_.finish(handle_, CURLE_COULDNT_RESOLVE_HOST);
+/// Whoever waited for an answer from the old one would wait in vain, for as long as a request may last. Its server of names may be given up
+/// only after half a minute.
+void CurlTransport::CurlExchange::leaveNetwork() {
+    if (!handle_ || !hasLostNetwork()) return;
+    if (!hasGoneOut_ || PhoneNetwork::hasLeftNetworkOf(socketInUse())) transport_.finish(handle_, CURLE_RECV_ERROR);
 }
 
 /// Once: what is packed in itself could become any amount. Some servers name a letter set there, or nothing that there is.
@@ -536,7 +567,7 @@ CurlTransport::CurlTransport(QueueRef queue) : queue_(std::move(queue)), multi_(
 
 void CurlTransport::didMake() {
     PhoneNetwork::current().whenNetworkChanges(strong(this),
-                                               weakly(this, [this] { queue_->async(weakly(this, [this] { endLostConnections(); })); }));
+                                               weakly(this, [this] { queue_->async(weakly(this, [this] { changeNetwork(); })); }));
 }
 
 CurlTransport::~CurlTransport() {
@@ -573,65 +604,16 @@ void CurlTransport::start(const ExchangeRef& exchange) {
     exchange->prepare(handle);
     running_[handle] = exchange;
     whenOutside([this, handle] {
-        const auto found = running_.find(handle);
-        if (found == running_.end()) return;
-        endUnsafeConnections(*found->second);
-        curl_multi_add_handle(multi_, handle);
+        if (running_.count(handle)) curl_multi_add_handle(multi_, handle);
     });
 }
 
-static ino_t inodeOf(int descriptor) {
-    struct stat file {};
-    fstat(descriptor, &file);
-    return file.st_ino;
-}
-
-static void endConnection(curl_socket_t socket) {
-    std::array<char, 4096> unread;
-    shutdown(socket, SHUT_RDWR);
-    while (recv(socket, unread.data(), unread.size(), MSG_DONTWAIT) > 0) {}  // else the library takes it for open
-}
-
-bool CurlTransport::isInUse(const Kept& kept) const {
-    const auto user = running_.find(kept.lastUser);
-    return user != running_.end() && user->second->isPaused();
-}
-
-/// What a server says on a connection that nobody uses would pass for the answer to the next request, though it mostly says that it is
-/// going to close it. And what can't be sent twice takes none that may be closed on its way.
-void CurlTransport::endUnsafeConnections(const CurlExchange& next) {
-    const Duration now = Process::current().engine.now();
-    std::vector<pollfd> sockets;
-    for (const auto& [socket, kept] : kept_) sockets.push_back({socket, POLLIN, 0});
-    poll(sockets.data(), sockets.size(), 0);
-    for (const pollfd& one : sockets) {
-        const Kept kept = kept_[one.fd];
-        const bool mayBeClosed = !next.mayGoOutTwice() && next.server == kept.server && now - kept.since > surelyOpen;
-        if (isInUse(kept) || (!one.revents && !mayBeClosed)) continue;
-        kept_.erase(one.fd);
-        const Unseen unseen;  // the library may have closed it, and somebody else have its number: that is what we ask
-        if (inodeOf(one.fd) == kept.inode) endConnection(one.fd);
-    }
-}
-
-/// Those of a network that the phone has left: else whoever uses them waits in vain for as long as a request may last. And those that
-/// nobody uses, for also in the same network, a router may have forgotten them while the phone was away.
-void CurlTransport::endLostConnections() {
+void CurlTransport::changeNetwork() {
     networkBegan_ = Process::current().engine.now();
-    const auto end = [](curl_socket_t socket) {
-        const sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
-        connect(socket, &nobody, sizeof nobody);  // an error for its reader: a mere end would pass for that of the answer
-    };
-    for (const auto& [socket, watches] : sockets_)
-        if (PhoneNetwork::hasLeftNetworkOf(socket)) end(socket);
-    for (const auto& [socket, kept] : kept_) {
-        const Unseen unseen;
-        if (inodeOf(socket) == kept.inode && (!isInUse(kept) || PhoneNetwork::hasLeftNetworkOf(socket))) end(socket);
-    }
     if (PhoneNetwork::current().flags("") == 0u) return;
     std::vector<ExchangeRef> running;
     for (const auto& [handle, exchange] : running_) running.push_back(exchange);
-    for (const ExchangeRef& one : running) one->askNewNetwork();
+    for (const ExchangeRef& one : running) one->leaveNetwork();
 }
 
 void CurlTransport::finish(CURL* handle, CURLcode code) {
@@ -714,7 +696,7 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
     armTimer();
 }
 
-int CurlTransport::watchSocket(CURL* handle, curl_socket_t socket, int what, void* self, void*) {
+int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*) {
     auto& transport = *static_cast<CurlTransport*>(self);
     Socket& watches = transport.sockets_[socket];
     auto watch = [&](std::shared_ptr<DescriptorWatch>& place, bool wanted, bool forWriting) {
@@ -725,12 +707,6 @@ int CurlTransport::watchSocket(CURL* handle, curl_socket_t socket, int what, voi
     };
     watch(watches.reading, what == CURL_POLL_IN || what == CURL_POLL_INOUT, false);
     watch(watches.writing, what == CURL_POLL_OUT || what == CURL_POLL_INOUT, true);
-    transport.kept_.erase(socket);
-    if (what != CURL_POLL_REMOVE) return 0;
-    transport.sockets_.erase(socket);
-    const auto user = transport.running_.find(handle);
-    if (user != transport.running_.end())
-        transport.kept_[socket] = {inodeOf(socket), handle, user->second->server, Process::current().engine.now()};
     return 0;
 }
 
@@ -738,6 +714,7 @@ int CurlTransport::watchSocket(CURL* handle, curl_socket_t socket, int what, voi
 int CurlTransport::closeSocket(void* self, curl_socket_t socket) {
     const std::shared_ptr<void> open(nullptr, [socket](void*) { ::close(socket); });
     auto& transport = *static_cast<CurlTransport*>(self);
+    transport.sockets_.erase(socket);
     transport.hasClosedSocket_ = true;
     transport.queue_->async([open] {});
     return 0;

@@ -1,6 +1,5 @@
 #pragma once
 #include <curl/curl.h>
-#include <sys/types.h>
 
 #include "platform/url/transport.h"
 
@@ -23,13 +22,6 @@ private:
     struct Socket {
         std::shared_ptr<DescriptorWatch> reading, writing;
     };
-    /// A connection that the library no longer watches: it waits for the next request, or its exchange is paused.
-    struct Kept {
-        ino_t inode;  // its number may be another file's by now
-        CURL* lastUser;
-        std::string server;
-        Duration since;
-    };
     static int watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*);
     static int closeSocket(void* self, curl_socket_t socket);
     static int setTimer(CURLM*, long milliseconds, void* self);
@@ -39,16 +31,13 @@ private:
     void armTimer();
     void whenOutside(Job job);
     void start(const ExchangeRef& exchange);
-    bool isInUse(const Kept& kept) const;
-    void endUnsafeConnections(const CurlExchange& next);
-    void endLostConnections();
+    void changeNetwork();
     void finish(CURL* handle, CURLcode code);
     void giveUpPlace(const std::string& server);
 
     const QueueRef queue_;
     CURLM* const multi_;
-    std::map<curl_socket_t, Socket> sockets_;
-    std::map<curl_socket_t, Kept> kept_;
+    std::map<curl_socket_t, Socket> sockets_;  // all that are open
     std::map<CURL*, ExchangeRef> running_;
     struct Server {
         int running = 0;
@@ -57,8 +46,8 @@ private:
     std::map<std::string, Server> servers_;  // those that somebody talks to
     std::deque<Job> later_;                  // what must not be done inside the library's callbacks
     bool inCallback_ = false, driving_ = false, isDue_ = false, hasClosedSocket_ = false;
-    int pieces_ = 0;           // of bodies that this turn has brought
-    Duration networkBegan_{};  // when the phone came into the present one
+    int pieces_ = 0;               // of bodies that this turn has brought
+    Duration networkBegan_ = -1h;  // when the phone came into the present one
     Duration due_ = never, armed_ = never;
     std::shared_ptr<Timer> timer_;
 };
