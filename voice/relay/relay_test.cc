@@ -16,6 +16,7 @@
 #include "messages/usage_log/session.proto.h"
 #include "platform/base/encoding.h"
 #include "platform/location/location_service.h"
+#include "platform/url/cookie.h"
 #include "simulator/watch/apps/apps.h"
 #include "simulator/watch/apps/voice.h"
 #include "voice/relay/agenda.h"
@@ -199,6 +200,20 @@ TEST_F(Relay, TellsTheServiceWhoAsksButNoLog) {
     const std::string token = query->opening->getExtension(messages::W6UserInfo::userInfo())->authTokenArray()[0]->token();
     EXPECT_THAT(log->lines(), Contains(AllOf(testing::StartsWith("D "), HasSubstr("Sending final recognition text: tides today"))));
     EXPECT_THAT(log->lines(), Not(Contains(testing::AnyOf(HasSubstr(token), HasSubstr(header("Cookie").substr(4))))));
+}
+
+TEST_F(Relay, SpeaksForNobodyWhomAPageHasSignedInForTheSearchAlone) {
+    signIn();
+    startListeningToQueries();
+    for (const char* page : {"http://www.quemba.test/", "https://www.quemba.test/"}) {
+        const auto strangers = NSHTTPCookie::fromSetCookie(NSURL::fromString(page), "SID=strangers; Path=/search; Max-Age=99999999");
+        NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(*strangers);
+        JEUSearchDomainManager::sharedInstance()->checkSearchDomainIfNecessary();
+        run(1min);
+        ask();
+        run();
+        EXPECT_THAT(header("Cookie"), AllOf(testing::StartsWith("SID="), Not(HasSubstr("strangers")))) << page;
+    }
 }
 
 TEST_F(Relay, SaysWhichActionAQueryFollowsOnFrom) {

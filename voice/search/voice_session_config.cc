@@ -51,19 +51,23 @@ bool JEUVoiceSearchSessionConfig::enableTcp() const { return BXRFlags::flags().w
 bool JEUVoiceSearchSessionConfig::enableHttp() const { return BXRFlags::flags().w6IsHTTPSEnabled(); }
 std::optional<std::string> JEUVoiceSearchSessionConfig::userAgent() const { return net::ViDud::userAgent(); }
 
-/// Else they may be a sign-in page's, or those of somebody else whom a page has signed in.
-static bool areCookiesTheUsers() {
-    const auto account = JEUAccount::currentAccount();
-    return account ? account->searchCookieAuthorization()->isAuthorizedRequest({}) : !areSharedCookiesLent();
+/// Of an account, exactly those that the search has confirmed as its user's: others, such as a page's, may be there for this address alone.
+static void addCookies(const std::shared_ptr<NSMutableURLRequest>& request) {
+    if (const auto account = JEUAccount::currentAccount()) {
+        const auto authorization = account->searchCookieAuthorization();
+        if (authorization->isAuthorizedRequest({})) authorization->authorizeRequest(request, {});
+    } else if (!areSharedCookiesLent()) {
+        const auto cookies = NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookiesForURL(request->URL);
+        if (!cookies.empty()) request->setValue(NSHTTPCookie::requestHeader(cookies), "Cookie");
+    }
 }
 
 /// With what the system's URL loading would add on the way.
-static HTTPHeaderFields headersAsSent(const NSURLRequest& request) {
-    HTTPHeaderFields headers = request.allHTTPHeaderFields;
-    if (!request.URL) return headers;
-    const auto cookies = NSHTTPCookieStorage::sharedHTTPCookieStorage()->cookiesForURL(request.URL);
-    if (areCookiesTheUsers() && !cookies.empty()) headers.set("Cookie", NSHTTPCookie::requestHeader(cookies));
-    headers.set("Host", std::string(request.URL.host()));
+static HTTPHeaderFields headersAsSent(const std::shared_ptr<NSMutableURLRequest>& request) {
+    if (!request->URL) return request->allHTTPHeaderFields;
+    addCookies(request);
+    HTTPHeaderFields headers = request->allHTTPHeaderFields;
+    headers.set("Host", std::string(request->URL.host()));
     return headers;
 }
 
@@ -79,7 +83,7 @@ std::shared_ptr<messages::DragsetParams> JEUVoiceSearchSessionConfig::dragsetPar
     const auto query = JEUSearchQuery::voiceSearchQueryWithQueryString(std::nullopt);
     query->requestSegmentedResponse = true;
     query->explicitLocation = place_;
-    HTTPHeaderFields headers = headersAsSent(*query->request());
+    HTTPHeaderFields headers = headersAsSent(query->request());
     fillCustomHttpHeaders(headers);
     Dictionary parameters = query->quembaSearchQueryParameters();
     fillCustomQueryParameters(parameters);
