@@ -1034,6 +1034,23 @@ TEST(OlderWebView, TellsOtherSitesNothingOfItsReaderButWhereALinkLeads) {
     }
 }
 
+TEST(OlderWebView, ActsInNobodysNameForAPageThatAnybodyMayHaveMade) {
+    OlderView web;
+    web.page("https://www.a.test/in", "", {.fields = {{"Set-Cookie", "who=ada; Domain=a.test; Secure"}}});
+    web.open("https://www.a.test/in");
+    web.page("https://www.a.test/confirm", "");
+    web.page("http://img.a.test/away", "", {.status = 302, .fields = {{"Location", "https://www.a.test/confirm?2"}}});
+    web.page("http://www.a.test/", "<img src='https://www.a.test/confirm?1'><img src='http://img.a.test/away'>");
+    web.open("http://www.a.test/");
+    int asked = 0;
+    for (const auto& heard : web.servers.heard()) {
+        if (!heard.url.starts_with("https://www.a.test/confirm")) continue;
+        ++asked;
+        EXPECT_FALSE(heard.request.fields.contains("Cookie")) << heard.url;
+    }
+    EXPECT_EQ(asked, 2);
+}
+
 TEST(OlderWebView, EndsWhatIsStoppedOrReplacedAsCancelled) {
     OlderView web;
     web.page("https://a.test/slow", "<p>Slow", {.delay = 30s});

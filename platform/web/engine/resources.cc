@@ -23,12 +23,12 @@ void PageResources::end() {
     if (auto session = std::exchange(session_, nullptr)) session->invalidateAndCancel();
 }
 
-/// Whether somebody owns both hosts.
+/// Whether somebody owns both hosts, and has made both answers: over plain http it may have been anybody.
 static bool areOfOneSite(const NSURL& one, const NSURL& other) {
     const auto site = [](const NSURL& url) {
         const std::string host = lowercaseAscii(url.host());
         const std::string domain = net::GetRegistrableDomainOfHost(host, net::PrivateRegistryFilter::kInclude);
-        return domain.empty() ? host : domain;
+        return std::pair(lowercaseAscii(url.scheme()), domain.empty() ? host : domain);
     };
     return site(one) == site(other);
 }
