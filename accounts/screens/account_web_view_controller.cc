@@ -21,13 +21,18 @@ void JEUAccountWebViewController::didMake() {
 
 bool JEUAccountWebViewController::shouldStartLoadWithRequest(UIWebView& webView, const std::shared_ptr<NSURLRequest>& request,
                                                              UIWebViewNavigationType type) {
+    if (type == UIWebViewNavigationTypeLinkClicked || type == UIWebViewNavigationTypeFormSubmitted) hasAskedWhoGoesOn_ = false;
     if (request->URL.absoluteString() != webViewSignOutURL) {
         if (!FUEWebViewController::shouldStartLoadWithRequest(webView, request, type)) return false;
         const bool leaves = type == UIWebViewNavigationTypeLinkClicked && !isWebLink(request->URL);  // such as a number to call
         return !leaves || !JEUExternalURLLauncher::launcher()->launchURLExternally(request->URL);
     }
     const bool isLinkOfSomePage = !isProxiedRequest(*request);
-    if (!isLinkOfSomePage) JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
+    if (isLinkOfSomePage) return false;
+    if (std::exchange(hasAskedWhoGoesOn_, true))
+        didFailLoadWithError(webView, urlError(NSURLErrorHTTPTooManyRedirects, request->URL, "too many HTTP redirects"));
+    else
+        JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
     return false;
 }
 

@@ -21,6 +21,7 @@ protected:
 private:
     const std::shared_ptr<JEULostConnectionViewController> lostConnection_ =
         make<JEULostConnectionViewController>(JEULostConnectionViewController::WebPage);
+    bool hasAskedWhoGoesOn_ = false;  // since the last tap on a page; one that signs out by itself would ask for ever
 };
 
 }  // namespace dulm

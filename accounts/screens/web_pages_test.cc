@@ -109,6 +109,26 @@ TEST_F(WebPages, LetTheUserChooseWhoGoesOnWhenTheySignOut) {
     EXPECT_THAT(text.value_or("no page"), HasSubstr("Hello, " + sampleUser().fullName()));
 }
 
+TEST_F(WebPages, ThatSignTheUserOutByThemselvesAskOnce) {
+    signIn(sampleUser());
+    const std::string signOut = hosts::https(hosts::accounts, "/logout");
+    const std::string leadsOn = format("<meta http-equiv=refresh content='0; url=%@'>Help", signOut);
+    const ServerAnswer answers[] = {{.status = 302, .fields = {{"Location", signOut}}}, services::textAnswer(200, leadsOn, "text/html")};
+    for (const ServerAnswer& answer : answers) {
+        network->on(hosts::http(hosts::search, "/help"), [=](auto&) { return answer; });
+        const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(hosts::http(hosts::search, "/help")));
+        root->presentViewController(make<FUENavigationController>(screen), true);
+        run(10s);
+        ASSERT_TRUE(user.find("Add another account")) << answer.status;
+        ASSERT_TRUE(tap("Close"));
+        run(30s);
+        EXPECT_FALSE(user.find("Add another account")) << answer.status;
+        EXPECT_TRUE(user.find("web page failure") || screen->webView()->request());
+        root->dismissViewControllerAnimated(false);
+        run(1s);
+    }
+}
+
 TEST_F(WebPages, TakeTheAnswersToTheirFormsAlong) {
     signIn(secondUser())->setHasSeenVeyConsentScreen(true);
     signIn(sampleUser());

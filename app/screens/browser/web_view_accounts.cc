@@ -18,8 +18,11 @@ bool JEUWebViewController::shouldLoadPageWithResponse(JEUWebViewProtocol&, const
     return !args || !handleAutoLogin(*args, isMainFrame ? response->URL : currentURL_, isMainFrame);
 }
 
+/// False when the page may show.
 bool JEUWebViewController::handleUserSignOut() {
-    return JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
+    if (hasAskedWhoGoesOn_) return false;
+    hasAskedWhoGoesOn_ = JEUAuthController::chooseAccountAfterWebSignOut(weakly(this, [this] { reload(); }));
+    return hasAskedWhoGoesOn_;
 }
 
 /// The load was given up for the sign-in, so the page before it shows again, or none at all. Its end, of which the web view may not have

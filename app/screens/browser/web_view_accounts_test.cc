@@ -83,6 +83,20 @@ TEST_F(BrowserWithAccounts, GreetsWhoeverIsChosenWhenAPageSignsTheUserOut) {
     EXPECT_FALSE(user.find("Add another account"));
 }
 
+TEST_F(BrowserWithAccounts, AsksOnceWhoGoesOnWhenAPageSignsTheUserOutByItself) {
+    signIn(sampleUser());
+    openHomePage();
+    const std::string help = hosts::http(hosts::search, "/help");
+    network->on(help, [](auto&) {
+        return ServerAnswer{.status = 302, .fields = {{"Location", hosts::https(hosts::accounts, "/logout")}}};
+    });
+    page->loadURL(NSURL::fromString(help));
+    run(10s);
+    ASSERT_TRUE(tap("Close"));
+    run(30s);
+    EXPECT_FALSE(user.find("Add another account"));
+}
+
 TEST_F(BrowserWithAccounts, ShowsThePageToAStrangerWhoDoesNotSignIn) {
     openHomePage();
     EXPECT_EQ(text(), "no page");

@@ -209,8 +209,9 @@ bool JEUWebViewController::shouldStartLoadWithRequest(JEUWebViewProtocol&, const
     cancelScrollForWebkitBug();
     if (actionSheetVisible_) return false;
     if (url.absoluteString() == blankPage) return true;
+    if (type == UIWebViewNavigationTypeLinkClicked || type == UIWebViewNavigationTypeFormSubmitted) hasAskedWhoGoesOn_ = false;
     const bool signsOut = url.absoluteString() == webViewSignOutURL && (isProxiedRequest(*request) || isCalledFromMakersPage());
-    if (signsOut && handleUserSignOut()) return false;
+    if (signsOut && (handleUserSignOut() || hasAskedWhoGoesOn_)) return false;
 
     const bool isMainDocument = url == request->mainDocumentURL;
     const auto native = VRNNativeURL::nativeURL(url);

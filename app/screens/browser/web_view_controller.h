@@ -142,6 +142,7 @@ private:
     std::shared_ptr<VRNNetworkImageFetcher> imageFetcher_;
     bool isLoadingDistinctPage_ = false, didRestore_ = false, isLaunchingExternalURL_ = false, actionSheetVisible_ = false;
     bool isSigningIn_ = false;
+    bool hasAskedWhoGoesOn_ = false;  // since the last tap on a page; one that signs out by itself would ask for ever
     bool isStranger_ = false;         // the page on its way is to show as it is, even if it asks for a sign-in
     bool isLedByStranger_ = false;    // since the page in sight began to lead elsewhere
     bool didSyncTimeOffset_ = false;  // since the application was last in the background
