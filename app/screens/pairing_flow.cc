@@ -73,12 +73,13 @@ void JEUPairingFlowViewController::onPeerConnected() {
 void JEUPairingFlowViewController::pairingManagerDidAddDeviceAtIndex(BXRPairingManager& manager, size_t index) {
     if (step_ != Step::Choosing) return logInfo("A watch was found while none can be chosen.");
     const auto device = manager.deviceAtIndex(index);
-    watches_.push_back(card(UIImage::imageNamed("Screens/small_watch"), device->displayName, [this, device] {
+    watches_.resize(std::max(watches_.size(), index + 1));
+    watches_[index] = card(UIImage::imageNamed("Screens/small_watch"), device->displayName, [this, device] {
         if (step_ != Step::Choosing) return;
         keepFitnessChoice();  // the watch hears of it once paired
         manager_->pairDevice(device);
-    }));
-    watches_.back()->setAccessibilityIdentifier(format("watch %tu", index));
+    });
+    watches_[index]->setAccessibilityIdentifier(format("watch %tu", index));
     showWatches();
 }
 

@@ -52,6 +52,15 @@ std::vector<BXRPairingDeviceRef> BXRPairingManager::availableDevices() const {
     return devices;
 }
 
+/// Others stay where they are: somebody may be about to tap them.
+std::optional<size_t> BXRPairingManager::placeForSignal(int strength) const {
+    if (discoveredDevices_.size() < mostDevices) return discoveredDevices_.size();
+    const auto farthest = std::min_element(discoveredDevices_.begin(), discoveredDevices_.end(),
+                                           [](auto& a, auto& b) { return a->strongestSignal < b->strongestSignal; });
+    if (strength <= (*farthest)->strongestSignal) return std::nullopt;
+    return size_t(farthest - discoveredDevices_.begin());
+}
+
 // Looking for watches
 
 void BXRPairingManager::centralManagerDidUpdateState(CBCentralManager& manager) {
@@ -128,16 +137,23 @@ void BXRPairingManager::centralManagerDidDiscoverPeripheral(CBCentralManager&, c
     const auto current = currentSelectedDevice_;
     const auto known = discoveredDevicesMap_.find(id);
     if (known != discoveredDevicesMap_.end() || (current && current->deviceID == id)) {
-        if (!current && advertisement.localName == known->second->displayName) known->second->manufacturerData = data;
+        if (!current && advertisement.localName == known->second->displayName) {
+            known->second->manufacturerData = data;
+            known->second->strongestSignal = std::max(known->second->strongestSignal, advertisement.RSSI);
+        }
         if (!current || advertisement.localName != current->displayName || data == current->manufacturerData) return;
         current->manufacturerData = data;  // the watch has given up
         return fail();
     }
     if (current || !advertisement.localName) return;
+    const auto place = placeForSignal(advertisement.RSSI);
+    if (!place) return;
     const auto device = make<BXRPairingDevice>(*advertisement.localName, id, data);
-    discoveredDevices_.push_back(device);
+    device->strongestSignal = advertisement.RSSI;
+    if (*place == discoveredDevices_.size()) discoveredDevices_.emplace_back();
+    if (const auto farther = std::exchange(discoveredDevices_[*place], device)) discoveredDevicesMap_.erase(farther->deviceID);
     discoveredDevicesMap_[id] = device;
-    tell(&BXEPairingManagerDelegate::pairingManagerDidAddDeviceAtIndex, discoveredDevices_.size() - 1);
+    tell(&BXEPairingManagerDelegate::pairingManagerDidAddDeviceAtIndex, *place);
 }
 
 // Pairing

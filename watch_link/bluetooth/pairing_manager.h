@@ -15,7 +15,8 @@ struct BXRPairingDevice : NSObject {
     BXRPairingDevice(std::string displayName, std::string deviceID, Data manufacturerData)
         : displayName(std::move(displayName)), deviceID(std::move(deviceID)), manufacturerData(std::move(manufacturerData)) {}
     const std::string displayName, deviceID;
-    Data manufacturerData;  // two bytes of the maker, two of the watch, and one that changes when it gives up a pairing
+    Data manufacturerData;    // two bytes of the maker, two of the watch, and one that changes when it gives up a pairing
+    int strongestSignal = 0;  // in dBm; the nearer the watch, the stronger
 };
 using BXRPairingDeviceRef = std::shared_ptr<BXRPairingDevice>;
 
@@ -25,6 +26,7 @@ class BXRPairingManager;
 class BXEPairingManagerDelegate {
 public:
     virtual ~BXEPairingManagerDelegate() = default;
+    /// At the end of the list; or in the place of the farthest one, once the list is full.
     virtual void pairingManagerDidAddDeviceAtIndex(BXRPairingManager&, size_t index) = 0;
     virtual void bluetoothPairingDidFailWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) = 0;
     virtual void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) = 0;
@@ -38,6 +40,8 @@ public:
 /// its list as it was: the phone meanwhile shows itself to the watch that it has. Lives on the main thread.
 class BXRPairingManager : public NSObject, public CBCentralManagerDelegate {
 public:
+    static constexpr size_t mostDevices = 20;  // the nearest ones: anybody can play a thousand watches
+
     explicit BXRPairingManager(std::weak_ptr<BXEPairingManagerDelegate> delegate = {}) : delegate_(std::move(delegate)) {}
 
     static bool isPairedToTessalineDevice();
@@ -63,6 +67,7 @@ protected:
     void didMake() override;
 
 private:
+    std::optional<size_t> placeForSignal(int strength) const;
     void forgetDevices();  // also the one that is being paired
     void startScan();
     void didEnterBackground();
@@ -83,7 +88,7 @@ private:
     BXRPairingDeviceRef currentSelectedDevice_;                                                           // being paired
     std::shared_ptr<CBCentralManager> centralManager_;
     std::map<std::string, BXRPairingDeviceRef> discoveredDevicesMap_;  // by id
-    std::vector<BXRPairingDeviceRef> discoveredDevices_;               // in the order of finding
+    std::vector<BXRPairingDeviceRef> discoveredDevices_;               // in the order of finding, as long as there is room
     std::shared_ptr<Timer> advertisingTimeout_;
 };
 

@@ -142,6 +142,35 @@ TEST(Pairing, TheSameWatchOnceMoreForgetsNothing) {
     store = nullptr;
 }
 
+TEST(Pairing, AmongHundredsOfWatchesTheNearestAreListedAndNoneIsMovedByAnother) {
+    PairingWorld world;
+    world.open();
+    const auto show = [&](int number, int signalStrength) {
+        RadioAdvertisement watch{"watch " + std::to_string(number)};
+        watch.manufacturerData = Data(std::string("\xff\xff") + char(1 + number / 100) + char(1 + number % 100) + '\0');
+        watch.signalStrength = signalStrength;
+        world.air->radio(watch.name)->advertise(watch);
+        world.run(2s);
+    };
+    const auto list = [&] {
+        std::vector<std::string> names;
+        while (const auto name = world.manager->displayNameForDeviceAtIndex(names.size())) names.push_back(*name);
+        return names;
+    };
+    for (int number = 0; number < 300; ++number) show(number, -60 - number * 7 % 30);
+    const auto crowd = list();
+    EXPECT_EQ(crowd.size(), BXRPairingManager::mostDevices);
+    show(300, -95);
+    EXPECT_EQ(list(), crowd);
+    show(301, -40);
+    const auto withOwn = list();
+    ASSERT_EQ(withOwn.size(), crowd.size());
+    const auto [before, now] = std::mismatch(crowd.begin(), crowd.end(), withOwn.begin());
+    ASSERT_NE(now, withOwn.end());
+    EXPECT_EQ(*now, "watch 301");
+    EXPECT_TRUE(std::equal(before + 1, crowd.end(), now + 1));
+}
+
 TEST(Pairing, ASearchRestsWhileNobodyLooksAndLetsTheOldWatchBack) {
     PairingWorld world;
     world.open();
