@@ -1,13 +1,12 @@
 #include "platform/web/engine/page_colors.h"
 
-#include <litehtml/litehtml.h>
-
 #include <cmath>
 #include <cstdlib>
-#include <numbers>
 
 #include "platform/base/format.h"
 #include "platform/base/text.h"
+#include "platform/web/engine/element_style.h"
+#include "platform/web/engine/sheets_for_engine.h"
 
 namespace dulm {
 
@@ -27,17 +26,6 @@ static UIColor colorFromHSL(double hue, double saturation, double lightness, dou
     return UIColor::colorWithHue(hue - std::floor(hue), brightness > 0 ? 2 * (1 - lightness / brightness) : 0, brightness, alpha);
 }
 
-/// From the space in which equal steps look equal.
-static UIColor colorFromOklab(double lightness, double a, double b, double alpha) {
-    const double l = std::pow(lightness + 0.3963377774 * a + 0.2158037573 * b, 3);
-    const double m = std::pow(lightness - 0.1055613458 * a - 0.0638541728 * b, 3);
-    const double s = std::pow(lightness - 0.0894841775 * a - 1.2914855480 * b, 3);
-    const auto shown = [](double light) { return light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055; };
-    return UIColor::colorWithRed(shown(4.0767416621 * l - 3.3077115913 * m + 0.2309699292 * s),
-                                 shown(-1.2684380046 * l + 2.6097574011 * m - 0.3413193965 * s),
-                                 shown(-0.0041960863 * l - 0.7034186147 * m + 1.7076147010 * s), alpha);
-}
-
 /// The words of a list, each with all that stands in its parentheses.
 static std::vector<std::string> wordsOf(std::string_view list) {
     std::vector<std::string> words(1);
@@ -53,32 +41,6 @@ static std::vector<std::string> wordsOf(std::string_view list) {
     return words;
 }
 
-/// Also of "calc(40% + 5%)".
-static double shareOf(const std::string& word, double whole) {
-    constexpr std::string_view sum = "calc(";
-    if (!word.starts_with(sum)) return realFromText(word) / (word.ends_with('%') ? 100 : whole);
-    double share = 0, sign = 1;
-    for (const std::string& part : wordsOf(std::string_view(word).substr(sum.size(), word.rfind(')') - sum.size()))) {
-        share += sign * shareOf(part, whole);
-        sign = part == "-" ? -1 : 1;
-    }
-    return share;
-}
-
-/// Of two colours, whose shares may stand behind them. Which space they are mixed in makes no difference to whoever reads.
-static std::optional<UIColor> mixtureOf(const std::vector<std::string>& words) {
-    std::vector<UIColor::RGB> parts;
-    double second = 0.5;  // its share
-    for (size_t i = 0; i < words.size(); ++i) {
-        if (const auto color = colorOfSheet(words[i])) parts.push_back(*color->getRed());
-        if (words[i].ends_with('%')) second = std::abs(realFromText(words[i]) / 100 - (parts.size() == 2 ? 0 : 1));
-    }
-    if (parts.size() != 2) return {};
-    const double a = parts[0].alpha * (1 - second), b = parts[1].alpha * second, alpha = std::max(a + b, 0.001);
-    const auto mixed = [&](double UIColor::RGB::*part) { return (parts[0].*part * a + parts[1].*part * b) / alpha; };
-    return UIColor::colorWithRed(mixed(&UIColor::RGB::red), mixed(&UIColor::RGB::green), mixed(&UIColor::RGB::blue), a + b);
-}
-
 std::optional<UIColor> colorOfSheet(std::string_view text) {
     constexpr size_t longest = 1000;  // gradients may hold others
     const std::string all = lowercaseAscii(trim(text.substr(0, longest)));
@@ -91,30 +53,62 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     }
     const std::string kind = all.substr(0, open);
     const std::vector<std::string> words = wordsOf(std::string_view(all).substr(open + 1, all.rfind(')') - open - 1));
-    const auto part = [&](size_t index, double whole) {
-        return index < words.size() ? shareOf(words[index], whole) : 1.0;  // the alpha may be left out
+    const auto part = [&](size_t index, double whole) {  // the alpha may be left out
+        return index < words.size() ? realFromText(words[index]) / (words[index].ends_with('%') ? 100 : whole) : 1.0;
     };
-    const bool isOfNumbers = kind.starts_with("rgb") || kind.starts_with("hsl") || kind.starts_with("ok");
-    if (isOfNumbers && all.find('?') != all.npos) return {};  // nobody has set a variable in it
-    if (kind.starts_with("rgb")) return UIColor::colorWithRed(part(0, 255), part(1, 255), part(2, 255), part(3, 1));
-    if (kind.starts_with("hsl")) return colorFromHSL(part(0, 360), part(1, 100), part(2, 100), part(3, 1));
-    if (kind == "oklab") return colorFromOklab(part(0, 1), part(1, 1), part(2, 1), part(3, 1));
-    if (kind == "oklch") {
-        const double hue = part(2, 360) * 2 * std::numbers::pi;
-        return colorFromOklab(part(0, 1), part(1, 1) * std::cos(hue), part(1, 1) * std::sin(hue), part(3, 1));
-    }
-    if (kind == "color-mix") return mixtureOf(words);
+    const bool isRGB = kind.starts_with("rgb"), isHSL = kind.starts_with("hsl");
+    const bool isUnknown = all.find('?') != all.npos || all.find("calc(") != all.npos;  // a variable that nobody has set, or a sum
+    if (isUnknown && (isRGB || isHSL)) return {};
+    if (isRGB) return UIColor::colorWithRed(part(0, 255), part(1, 255), part(2, 255), part(3, 1));
+    if (isHSL) return colorFromHSL(part(0, 360), part(1, 100), part(2, 100), part(3, 1));
+    if (kind == "url" || (kind == "color-mix" && all.find("transparent") != all.npos)) return {};  // a tint is light
     std::optional<UIColor> most;
     for (const std::string& word : words)
         if (const auto color = colorOfSheet(word); color && (!most || color->getRed()->alpha > most->getRed()->alpha)) most = color;
     return most;
 }
 
-std::string colorForEngine(std::string_view text) {
-    const auto color = colorOfSheet(text);
-    if (!color) return "";
+/// Each "var(--name, other)" gives way to what it stands for, or to "?".
+static std::string withVariables(std::string text, const litehtml::element& element) {
+    constexpr std::string_view begin = "var(";
+    constexpr size_t most = 20, longest = 1000;  // they may name each other
+    for (size_t i = 0, at; i < most && (at = text.rfind(begin)) != text.npos; ++i) {
+        size_t end = at + begin.size();
+        for (int open = 1; end < text.size() && (open += text[end] == '(' ? 1 : text[end] == ')' ? -1 : 0) > 0;) ++end;
+        const size_t comma = std::min(text.find(',', at), end);
+        const std::string name = lowercaseAscii(trim(std::string_view(text).substr(at + begin.size(), comma - at - begin.size())));
+        const char* value = element.get_style_property(name.c_str(), true);  // kept in small letters
+        const std::string other = comma < end ? text.substr(comma + 1, end - comma - 1) : "?";
+        text.replace(at, end + 1 - at, value ? std::string(value, strnlen(value, longest)) : other);
+    }
+    return text;
+}
+
+static std::optional<litehtml::web_color> colorOf(const litehtml::element& element, const char* property) {
+    const char* text = element.get_style_property(property, false);
+    const auto color = text ? colorOfSheet(withVariables(replaceAll(text, variableOfColor, "var("), element)) : std::nullopt;
+    if (!color) return {};
+    const auto part = [](double share) { return litehtml::byte(std::lround(share * 255)); };
     const auto [red, green, blue, alpha] = *color->getRed();
-    return format("rgba(%.0f,%.0f,%.0f,%.3f)", red * 255, green * 255, blue * 255, alpha);
+    return litehtml::web_color(part(red), part(green), part(blue), part(alpha));
+}
+
+void readColors(const ElementStyle& style) {
+    const litehtml::web_color none(0, 0, 0, 0), gray(128, 128, 128);
+    const auto known = [&](const char* property) { return colorOf(style.element, property); };
+    style.background = known("background-color").value_or(none);
+    if (style.background.alpha < 255) style.background = known("background-image").value_or(style.background);
+    if (style.says("background-clip", "text") || style.says("-webkit-background-clip", "text")) style.background = none;
+    if (style.sheet.get_property("color")) {
+        const auto own = known("color");
+        const bool isSeen = own && own->alpha > 0;
+        const std::string text = isSeen ? format("rgba(%d,%d,%d,%.3f)", own->red, own->green, own->blue, own->alpha / 255.0) : "inherit";
+        style.sheet.add_property("color", text.c_str(), nullptr, true, nullptr);
+    }
+    auto& [left, top, right, bottom, radius] = style.borders;
+    for (const auto& [border, property] : {std::pair(&left, "border-left-color"), std::pair(&top, "border-top-color"),
+                                           std::pair(&right, "border-right-color"), std::pair(&bottom, "border-bottom-color")})
+        if (style.sheet.get_property(property)) border->color = known(property).value_or(gray);
 }
 
 }  // namespace dulm

@@ -1,9 +1,11 @@
 #include "platform/web/engine/reading_order.h"
 
+#include <litehtml/litehtml.h>
 #include <unicode/ubidi.h>
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <memory>
 #include <numeric>
 
@@ -21,7 +23,15 @@ bool hasRightToLeft(std::string_view text) {
     return false;
 }
 
-std::vector<size_t> orderFromLeft(const std::vector<std::string>& words, bool lineBeginsRight) {
+bool beginsRight(const litehtml::element& element) {
+    std::shared_ptr<const litehtml::element> around = element.shared_from_this();
+    for (; around; around = around->parent())
+        if (const char* direction = around->get_attr("dir")) return equalIgnoringAsciiCase(direction, "rtl");
+    return false;
+}
+
+/// How the words of one line stand from left to right: the number of each. An empty one is a picture or the like.
+static std::vector<size_t> orderFromLeft(const std::vector<std::string>& words, bool lineBeginsRight) {
     std::u16string line;
     std::vector<int32_t> begins;
     for (const std::string& word : words) {
@@ -40,6 +50,28 @@ std::vector<size_t> orderFromLeft(const std::vector<std::string>& words, bool li
     ubidi_reorderVisual(levels.data(), int32_t(levels.size()), places.data());
     std::copy(places.begin(), places.end(), order.begin());
     return order;
+}
+
+void putInReadingOrder(litehtml::box& line, bool beginsRight) {
+    litehtml::elements_vector all;
+    line.get_elements(all);
+    std::erase_if(all, [](const auto& part) { return part->skip(); });
+    std::vector<std::string> words;
+    for (const auto& part : all) {
+        words.emplace_back();
+        if (!part->is_replaced()) part->get_text(words.back());
+    }
+    if (std::none_of(words.begin(), words.end(), hasRightToLeft)) return;
+    std::vector<int> begins, widths;
+    for (size_t i = 0; i < all.size(); ++i) {
+        begins.push_back(all[i]->left());
+        widths.push_back((i + 1 < all.size() ? all[i + 1]->left() : all[i]->right()) - begins[i]);
+    }
+    int left = begins[0];
+    for (const size_t i : orderFromLeft(words, beginsRight)) {
+        all[i]->get_position().x += left - begins[i];
+        left += widths[i];
+    }
 }
 
 }  // namespace dulm

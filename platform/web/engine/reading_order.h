@@ -1,12 +1,18 @@
 #pragma once
 #include <string>
 #include <string_view>
-#include <vector>
+
+namespace litehtml {
+class box;
+class element;
+}  // namespace litehtml
 
 namespace dulm {
 
 bool hasRightToLeft(std::string_view text);
-/// How the words of one line stand from left to right: the number of each. An empty one is a picture or the like.
-std::vector<size_t> orderFromLeft(const std::vector<std::string>& words, bool lineBeginsRight);
+/// Whether the lines of an element do.
+bool beginsRight(const litehtml::element& element);
+/// The page engine sets every word to the right of the one before.
+void putInReadingOrder(litehtml::box& line, bool beginsRight);
 
 }  // namespace dulm

@@ -1,26 +1,19 @@
 #include "platform/web/engine/sheets_for_engine.h"
 
-#include <set>
-
 #include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/web/engine/page_colors.h"
 
 namespace dulm {
 
-/// Without its parentheses: "min-width: 40rem", or the newer "width >= 40rem".
+/// Without its parentheses, such as "min-width: 40rem". What isn't about the size of the screen is false, but for its being light.
 static std::string featureForEngine(std::string_view asked) {
-    static const std::set<std::string, std::less<>> known{"width",       "height",       "device-width",        "device-height",
-                                                          "orientation", "aspect-ratio", "device-aspect-ratio", "color",
-                                                          "color-index", "monochrome",   "resolution"};
-    static const std::set<std::string, std::less<>> true_{"prefers-color-scheme:light", "hover:none", "any-hover:none", "pointer:coarse",
-                                                          "any-pointer:coarse"};
-    const size_t sign = asked.find_first_of(":<>");
-    std::string name = trim(asked.substr(0, sign)), value = sign == asked.npos ? "" : trim(asked.substr(sign + 1), " \t\r\n=");
-    const bool isKnown = known.contains(name.starts_with("min-") || name.starts_with("max-") ? name.substr(4) : name);
-    if (!isKnown) return true_.contains(name + ":" + value) ? "(min-width:0px)" : "(max-width:0px)";
-    if (sign != asked.npos && asked[sign] != ':') name = (asked[sign] == '>' ? "min-" : "max-") + name;
-    if (value.ends_with("rem")) value = value.erase(value.size() - 3) + "em";
+    const size_t colon = std::min(asked.find(':'), asked.size());
+    const std::string name = trim(asked.substr(0, colon));
+    std::string value = trim(asked.substr(colon), " \t\r\n:");
+    const bool isOfSize = name.ends_with("width") || name.ends_with("height") || name == "orientation";
+    if (!isOfSize) return name == "prefers-color-scheme" && value == "light" ? "(min-width:0px)" : "(max-width:0px)";
+    if (value.ends_with("rem")) value.erase(value.size() - 3, 1);
     return "(" + name + (value.empty() ? "" : ":" + value) + ")";
 }
 
@@ -55,8 +48,7 @@ public:
                 const std::string opening = trim(text);
                 const bool holdsRules = opening.starts_with('@');
                 understood += (holdsRules ? atRuleForEngine(opening) : selectorForEngine(opening)) + "{";
-                const bool isOfElement = opening.find(":before") == opening.npos && opening.find(":after") == opening.npos;
-                understood += (holdsRules ? rules(level + 1) : declarations(isOfElement)) + "}\n";
+                understood += (holdsRules ? rules(level + 1) : declarations()) + "}\n";
             } else if (end == ';') {
                 understood += atRuleForEngine(replaceAll(trim(text), ";", "%3B")) + ";";  // at one in an address it would stop
             } else if (end == '}' && level == 0) {
@@ -67,8 +59,8 @@ public:
         }
     }
 
-    /// The engine would take a rule in a rule for the next one.
-    std::string declarations(bool areOfElement) {
+    /// The engine would take a rule in a rule for the next one. Colours are read later: see readColors.
+    std::string declarations() {
         std::string understood;
         for (;;) {
             const auto [text, end] = next();
@@ -77,9 +69,9 @@ public:
                 continue;
             }
             const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, text.find(':'))));
-            const bool isColor = name == "color" || name == "background" || name == "background-color";
-            const std::string declaration = isColor ? withColorLast(text, name) : text;
-            understood += isColor && areOfElement ? replaceAll(declaration, "var(", variableOfColor) : declaration;
+            const bool isBackground = name == "background" || name == "background-color";
+            understood += isBackground || name == "color" ? replaceAll(text, "var(", variableOfColor) : text;
+            if (name == "background") understood += ";" + colorIn(text);
             if (end != ';') return understood;
             understood += ';';
         }
@@ -97,9 +89,12 @@ private:
             const std::string_view piece = sheet_.substr(at_, lengthOfPiece());
             at_ += piece.size();
             if (piece == "{" || piece == "}" || piece == ";") return {text, piece[0]};
+            if (piece.starts_with("/*") || piece == "<!--" || piece == "-->") continue;
             const bool isInSingleQuotes = piece[0] == '\'' && piece.find('"') == piece.npos;  // the engine reads no value in these
-            const bool isComment = piece.starts_with("/*") || piece == "<!--" || piece == "-->";
-            if (!isComment) text += isInSingleQuotes ? replaceAll(std::string(piece), "'", "\"") : piece;
+            const bool isAddress = piece.ends_with(')') && piece.size() > 1;                  // where it would stop at a semicolon
+            text += isInSingleQuotes ? replaceAll(std::string(piece), "'", "\"")
+                    : isAddress      ? replaceAll(std::string(piece), ";", "%3B")
+                                     : piece;
         }
         return {text, 0};
     }
@@ -123,20 +118,11 @@ private:
         return std::min(end + 1, rest.size());
     }
 
-    /// The engine takes a colour that it can't read for black, and for a background's the last word that it doesn't know, were it "none".
-    /// What it finds there instead, it asks colorForEngine about.
-    static std::string withColorLast(const std::string& declaration, const std::string& name) {
-        if (name == "color" && declaration.find_first_of("(#") == declaration.npos) return declaration;  // such as "inherit"
-        const size_t value = declaration.find(':') + 1, end = std::min(declaration.rfind("!important"), declaration.size());
-        std::string words = " any(";
-        for (size_t at = value; at < end;) {
-            const size_t address = std::min(declaration.find("url(", at), end);
-            words += declaration.substr(at, address - at);
-            at = std::min(declaration.find(')', address), end - 1) + 1;
-        }
-        words += name == "color" ? ")" : " transparent)";
-        const bool staysReadable = name == "background" && declaration.find(';') >= end;  // at one in an address it would stop
-        return declaration.substr(0, staysReadable ? end : value) + words + declaration.substr(end);
+    /// Of a background, the engine would take the last word that it doesn't know for its colour, were it "none".
+    static std::string colorIn(const std::string& background) {
+        const size_t value = background.find(':') + 1, end = std::min(background.rfind('!'), background.size());
+        const std::string words = replaceAll(background.substr(value, end - value), "var(", variableOfColor);
+        return "background-color: any(" + words + ")" + background.substr(end);
     }
 
     void skipBlock() {
@@ -156,19 +142,10 @@ private:
         return rule.substr(0, question) + mediaForEngine(rule.substr(question));
     }
 
-    /// The engine takes each comma for the end of a selector, also in ":not(a, b)", and reads no backslash: see classesForEngine.
+    /// The engine reads no backslash: see classesForEngine.
     static std::string selectorForEngine(const std::string& selector) {
         std::string understood;
-        int open = 0;
-        for (size_t i = 0; i < selector.size(); ++i) {
-            const char letter = selector[i];
-            open += letter == '(' ? 1 : letter == ')' ? -1 : 0;
-            if (open > 0 && letter == ',')
-                understood += "):not(";
-            else if (open <= 0 || uint8_t(letter) > ' ')
-                understood += letter == '\\' ? '_' : letter;
-            if (letter == '\\') ++i;
-        }
+        for (size_t i = 0; i < selector.size(); i += selector[i] == '\\' ? 2 : 1) understood += selector[i] == '\\' ? '_' : selector[i];
         return understood;
     }
 
@@ -179,7 +156,7 @@ private:
 }  // namespace
 
 std::string sheetForEngine(std::string_view sheet) { return SheetReader(sheet).rules(); }
-std::string styleForEngine(std::string_view style) { return SheetReader(style).declarations(true); }
+std::string styleForEngine(std::string_view style) { return SheetReader(style).declarations(); }
 std::string classesForEngine(std::string names) {
     for (char& letter : names)
         if (std::ispunct(uint8_t(letter)) && letter != '-') letter = '_';

@@ -1,0 +1,150 @@
+#include "platform/web/engine/layout.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "platform/dispatch/testing/world.h"
+
+namespace dulm {
+namespace {
+
+TEST(PageLayout, KeepsLinesAndCellsApartWhereOnlyTheTextShows) {
+    SimulatedWorld world;
+    WebResources none;
+    WebDocument page(
+        "<title>No</title><h1>Sizes</h1>\n  <p>All <b>are</b>\n in cm<br>today<script>no()</script><table><tr><td>A<td>4 <tr><td>B<td>5"
+        "</table><ul><li>One<li>Two</ul><pre>a  b\n  c</pre>");
+    const auto places = WebLayout::makePlain(page, NSURL::fromString("https://a.test/"), {320, 480}, none)->placesIn({0, 0, 320, 480});
+    ASSERT_EQ(places.size(), 1u);
+    EXPECT_EQ(places[0].text, "Sizes\nAll are in cm\ntoday\nA    4     \nB    5    \nOne\nTwo\na  b\n  c\n");
+}
+
+/// The engine knows neither flexible rows nor grids, bars that stand still, rules in rules, nor much of what a sheet may ask of the screen.
+TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
+    SimulatedWorld world;
+    WebResources none;
+    struct Case {
+        const char* html;  // with an element "a" and an element "b"
+        std::function<bool(const CGRect& a, const CGRect& b)> isRight;
+    };
+    const auto isBelow = [](const CGRect& a, const CGRect& b) { return !a.isEmpty() && !b.isEmpty() && b.y >= a.maxY(); };
+    const auto isAlone = [](const CGRect& a, const CGRect& b) { return a.isEmpty() && !b.isEmpty(); };
+    const auto fits = [](const CGRect& a, const CGRect& b) { return a.maxX() <= 320 && b.maxX() <= 320 && b.width > 200; };
+    const Case cases[] = {
+        {"<p id=a style='display:flex'>One<p id=b style='display:grid'>Two", isBelow},
+        {"<nav style='display:flex'><a id=a>Home</a><a id=b>About</a></nav>", [](auto& a, auto& b) { return b.x > a.maxX() + 3; }},
+        {"<div style='display:flex'><i id=a>Mail</i><input id=b style='width:1%'></div>", [](auto&, auto& b) { return b.width > 100; }},
+        {"<div id=a style='display:flex'><form id=b style='width:100%;margin:0 20px'>In</form></div>",
+         [](auto& a, auto& b) { return b.maxX() == a.maxX() - 20; }},
+        {"<div id=a>In<input id=b style='width:100%;padding:30px'></div>", [](auto& a, auto& b) { return b.maxX() <= a.maxX(); }},
+        {"<form><input id=a><button id=b style='display:flex;width:100%'>Sign in</button></form>", isBelow},
+        {"<form><input id=a><input id=b style='width:100%'></form>", [](auto& a, auto& b) { return b.height == a.height; }},
+        {"<table><tfoot><tr><td>7<thead><tr><th id=a>Sum<tbody><tr><td id=b>3</table>", isBelow},
+        {"<p id=a>A<p id=b style='max-width:65ch'>Some words that take more than one line on a phone", fits},
+        {"<div id=a style='position:fixed;top:0;height:20px'><p>Our<p>shop</div><h1 id=b>Prices", isBelow},
+        {"<div id=a style='position:fixed;left:-300px;width:300px'>Menu</div><h1 id=b>Prices", isAlone},
+        {"<div id=a style='position:absolute;left:30%;overflow:auto'>Text</div><div id=b style='position:fixed;width:30%'>List", isBelow},
+        {"<h1 id=a>Shop</h1><div id=b style='position:fixed;left:50%;width:300px;margin:-90px 0 0 -150px'>Sign in", isBelow},
+        {"<div id=a style='height:20px'><p>Two<p>lines</div><p id=b>More", isBelow},
+        {"<p id=a>A<div style='height:90px'><div id=b style='height:100%'>B", [](auto&, auto& b) { return b.height == 90; }},
+        {"<div id=a style='width:960px'><p id=b style='margin-left:200px'>Some words that take more than one line on a phone", fits},
+        {"<div id=a style='width:1100px'><p id=b>Some words that take more than one line on a phone", fits},
+        {"<style>@media (prefers-color-scheme: dark) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>@media (width >= 50rem), (min-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>@media (max-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isAlone},
+        {"<style media=print>#a { display: none }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>body { pre { display: none } } #c { content: '}{' }</style><p id=a>One<p id=b>Two", isBelow},
+        {"<style>@import 'https://b.test/?a;b'; #a { display: none }</style><p id=a>One<p id=b>Two", isAlone},
+        {"<style>.md\\:w-1\\/2 { display: none }</style><p id=a class='x md:w-1/2'>One<p id=b>Two", isAlone},
+        {"<style>[data-x='1'] { display: none }</style><p id=a data-x=1>One<p id=b>Two", isAlone},
+        {"<p id=a hidden>One<p id=b>Two", isAlone},
+        {"<p><a id=a href=/><i>&#xe5d2;</i></a><a id=b href=/ title='Shopping cart'><i>&#xe5d2;</i></a>",
+         [](auto& a, auto& b) { return a.isEmpty() && b.width > 80; }},
+    };
+    for (const Case& one : cases) {
+        const auto page = std::make_shared<WebDocument>(one.html);
+        const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none);
+        const auto placeOf = [&](const char* id) {
+            const auto places = layout->placesOf(*page->first([&](const WebNode& node) { return node.attributeOr("id") == id; }));
+            return places.empty() ? CGRect() : places[0];
+        };
+        EXPECT_TRUE(one.isRight(placeOf("a"), placeOf("b"))) << one.html;
+    }
+}
+
+/// In the corner of a page's first text.
+uint32_t colorBehind(WebLayout& layout) {
+    CGContext context({320, 480});
+    context.fill(CGRect(0, 0, 320, 480), UIColor::whiteColor());
+    layout.draw(context, {0, 0, 320, 480});
+    const CGRect place = layout.placesIn({0, 0, 320, 480}).at(0).rects[0];
+    return context.image()->bitmap()->at(int(place.x) + 1, int(place.y) + 1) & 0xffffff;
+}
+
+/// The engine takes each colour that it can't read for black, also behind a black text.
+TEST(PageLayout, ShowsColorsThatNewerBrowsersKnow) {
+    SimulatedWorld world;
+    WebResources none;
+    struct Case {
+        const char* style;
+        uint32_t text, background;
+    };
+    const std::string sheet =
+        "<style>:root { --hue: 240 100% 50% } #a { color: var(--Ink); background: var(--sheet) } .b { --Ink: red; --sheet: #ffffff80 } "
+        ".b:before { content: '.'; background: none repeat }";
+    for (const Case& one : {
+             Case{"", 0xff0000, 0xffffff},
+             Case{"color: hsl(var(--hue)); background: hsl(120, 100%, 50%)", 0x0000ff, 0x00ff00},
+             Case{"color: rgb(0 0 255 / 100%); background-color: rgb(0% 0% 0% / 0%)", 0x0000ff, 0xffffff},
+             Case{"background: linear-gradient(to right, #00f 0%, #fff)", 0xff0000, 0x0000ff},
+             Case{"color: var(--no, #00f); background: color-mix(in srgb, #0f0 80%, white)", 0x0000ff, 0x00ff00},
+             Case{"color: blue; background: color-mix(in oklab, blue 20%, transparent)", 0x0000ff, 0xffffff},
+             Case{"color: color-mix(in srgb, currentColor 60%, transparent)", 0x008000, 0xffffff},
+             Case{"color: var(--Ink, rgb(0, 0, 255)); background: linear-gradient(var(--no, var(--no) hsl(var(--hue))))", 0xff0000,
+                  0x0000ff},
+             Case{"background-image: linear-gradient(#00f, #fff)", 0xff0000, 0x0000ff},
+             Case{"color: hsl(var(--no)); background: hsl(0, 0%, calc(var(--no) + 5%))", 0x008000, 0xffffff},
+             Case{"color: white; background: #00f url(x) center/cover no-repeat", 0xffffff, 0x0000ff},
+             Case{"color: white; background: #00f none repeat scroll 0 0", 0xffffff, 0x0000ff},
+             Case{"color: white; background: url(data:image/png;base64,AAA=) #00f", 0xffffff, 0x0000ff},
+             Case{"color: white; background: linear-gradient(transparent, Navy, red)", 0xffffff, 0x000080},
+             Case{"color: white; background-color: 0000ff", 0xffffff, 0x0000ff},
+             Case{"color: new-color(1); background: new-color(1)", 0x008000, 0xffffff},
+             Case{"color: inherit; background: initial", 0x008000, 0xffffff},
+         }) {
+        const auto page = std::make_shared<WebDocument>(sheet + "</style><body style='color: green'><p id=a class=b style='" + one.style +
+                                                        "'>&nbsp; Text");
+        const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none);
+        const auto places = layout->placesIn({0, 0, 320, 480});
+        ASSERT_EQ(places.size(), 1u);
+        const auto ink = *places[0].textColor.getRed();
+        const auto part = [](double share) { return uint32_t(std::lround(share * 255)); };
+        EXPECT_EQ(part(ink.red) << 16 | part(ink.green) << 8 | part(ink.blue), one.text) << one.style;
+        EXPECT_EQ(colorBehind(*layout), one.background) << one.style;
+    }
+}
+
+TEST(PageLayout, LaysOutAPageOnceForAllItsPictures) {
+    struct Coming : WebResources {
+        std::shared_ptr<UIImage> some;
+        std::string sheet;
+        std::shared_ptr<UIImage> picture(const NSURL&) override { return some; }
+        const std::string* styleSheet(const NSURL&) override { return sheet.empty() ? nullptr : &sheet; }
+    };
+    SimulatedWorld world;
+    Coming resources;
+    const auto page = std::make_shared<WebDocument>("<link rel=stylesheet href=a.css><img src=a.png>");
+    const auto layout = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, resources);
+    EXPECT_FALSE(layout->askForMissing(resources));
+    resources.some = make<UIImage>(std::make_shared<Bitmap>(200, 700));
+    EXPECT_TRUE(layout->askForMissing(resources));
+    const auto next = WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, resources);
+    EXPECT_GT(next->size().height, 700);
+    EXPECT_FALSE(next->askForMissing(resources));
+    resources.sheet = "p { color: red }";
+    EXPECT_TRUE(next->askForMissing(resources));
+}
+
+}  // namespace
+}  // namespace dulm

@@ -1,0 +1,110 @@
+#include "platform/web/engine/page_html.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/base/text.h"
+#include "platform/web/engine/layout.h"
+#include "platform/web/engine/sheets_for_engine.h"
+
+namespace dulm {
+
+std::string_view SheetRoom::take(std::string_view sheet) {
+    size_t end = 0;
+    for (; end < sheet.size() && selectors > 0; ++end) selectors -= sheet[end] == ',' || sheet[end] == '{';
+    end = std::min(end, bytes);
+    bytes -= end;
+    return end == sheet.size() ? sheet : sheet.substr(0, sheet.rfind('}', end) + 1);
+}
+
+bool isPrivate(std::string_view word) {
+    while (!word.empty()) {
+        const size_t length = word >= "\U000F0000" ? 4 : word >= "\uE000" && word < "\uF900" ? 3 : 0;
+        if (length == 0) return false;
+        word.remove_prefix(std::min(length, word.size()));
+    }
+    return true;
+}
+
+static bool saysAnything(const WebNode& node) {
+    if (node.isText()) return !isPrivate(withoutExtraSpace(node.text));
+    return node.tag != "svg" &&
+           (!node.attributeOr("alt").empty() ||
+            std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) { return saysAnything(*child); }));
+}
+
+std::string nameOfLink(const WebNode& link) {
+    const std::string* address = link.attribute("href");
+    if (!address || address->starts_with('#') || saysAnything(link)) return "";  // manuals have marks to link to beside each heading
+    const bool isEmpty = link.children.empty();                                  // it may show a picture of its sheet's
+    std::string name = link.attributeOr("aria-label", isEmpty ? "" : link.attributeOr("title"));
+    WebDocument::visit(const_cast<WebNode&>(link), [&](const WebNode& part) {
+        if (name.empty()) name = part.tag == "title" ? part.textContent() : part.attributeOr("aria-label", part.attributeOr("title"));
+        return name.empty();
+    });
+    return withoutExtraSpace(name);
+}
+
+namespace {
+
+class HtmlWriter {
+public:
+    explicit HtmlWriter(SheetRoom& room) : room_(room) {}
+
+    void write(const WebNode& node, int64_t numberInList = 0) {
+        static const std::set<std::string, std::less<>> neverShows{
+            "script", "template", "iframe", "frame", "frameset", "object",  "embed",    "applet",   "audio", "video", "canvas",
+            "svg",    "math",     "source", "track", "param",    "noembed", "noframes", "datalist", "map",   "area"};
+        if (node.isText()) return writeText(node);
+        const bool isSwitchedOff = node.tag == "link" && node.attribute("disabled");  // a sheet for another taste
+        if (neverShows.contains(node.tag) || isSwitchedOff) return;
+        html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
+        for (const auto& [name, value] : node.attributes)
+            if (name != idAttribute && !name.starts_with("on")) writeAttribute(name, value);
+        if (node.tag == "li") html += " list_index=\"" + std::to_string(numberInList) + "\"";
+        html += ">";
+        if (isVoidElement(node.tag)) return;
+        int64_t number = integerFromText(node.attributeOr("start", "1")) - 1;
+        for (const WebNode* child : isWebControl(node) ? std::vector<WebNode*>() : node.children) {
+            if (child->tag == "li") number = child->attribute("value") ? integerFromText(*child->attribute("value")) : number + 1;
+            write(*child, number);
+        }
+        if (node.tag == "a") html += htmlEscaped(nameOfLink(node));
+        html += "</" + node.tag + ">";
+    }
+
+    std::string html = "<!DOCTYPE html>";
+
+private:
+    void writeText(const WebNode& text) {
+        if (!text.parent || text.parent->tag != "style") {
+            html += htmlEscaped(text.text);
+            return;
+        }
+        const std::string sheet = sheetForEngine(room_.take(replaceAll(text.text, "</", "")));
+        const std::string* media = text.parent->attribute("media");
+        html += media ? "@media " + mediaForEngine(replaceAll(*media, "</", "")) + "{" + sheet + "}" : sheet;
+    }
+
+    void writeAttribute(const std::string& name, const std::string& value) {
+        const bool isCount = name == "colspan" || name == "rowspan";
+        const std::string understood = isCount           ? std::to_string(std::clamp<int64_t>(integerFromText(value), 1, 1000))
+                                       : name == "class" ? classesForEngine(value)
+                                       : name == "media" ? mediaForEngine(value)
+                                       : name == "style" ? styleForEngine(value)
+                                                         : value;
+        html += " " + name + "=\"" + htmlEscaped(understood) + "\"";
+    }
+
+    SheetRoom& room_;
+};
+
+}  // namespace
+
+std::string htmlForEngine(const WebNode& root, SheetRoom& room) {
+    HtmlWriter writer(room);
+    writer.write(root);
+    return std::move(writer.html);
+}
+
+}  // namespace dulm
