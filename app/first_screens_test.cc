@@ -6,12 +6,15 @@
 #include "app/screens/home_page.h"
 #include "app/screens/settings/settings_screen.h"
 #include "app/testing/application_world.h"
+#include "foundation/categories/defaults.h"
 #include "foundation/config/user_preferences.h"
+#include "phone_sources/notifications_controller.h"
 #include "platform/system/address_book.h"
 #include "platform/system/user_notifications.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/framework/base/window.h"
 #include "ui/kit/web/web_view_controller.h"
+#include "watch_faces/model/installed_watch_faces.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
@@ -153,6 +156,33 @@ TEST(PairingFlow, AnotherWatchTakesTheOldOnesPlace) {
     EXPECT_EQ(BXRSettingsManager::sharedInstance().pairedDeviceID(), "3232");
 }
 
+/// It knows nothing any more, and counts its changes from the beginning.
+TEST(PairingFlow, AWatchThatWasResetAgreesWithThePhoneOncePairedAgain) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.run(10s);
+    for (const auto& one : BXRSettingsManager::sharedSwitches()) world.wearerDoes("settings", "flip", Dictionary{{"name", one.field}});
+    world.wrist().watch->queue->sync([&] { world.wrist().store->write("mutedapps/test.chat", {}); });
+    world.run(10s);
+    world.resetWatch();
+    ASSERT_TRUE(world.tap("Pair a watch again"));
+    ASSERT_TRUE(world.tap("watch 3141"));
+    EXPECT_TRUE(world.sees("Connected"));
+    const auto agree = [&] {
+        const Value onWatch = world.onWatch("settings");
+        return std::ranges::all_of(BXRSettingsManager::sharedSwitches(), [&](const auto& one) {
+            return onWatch[one.field] == BXRUserPreferences::defaultUserPreferences().valueForKey(one.preference).boolean();
+        });
+    };
+    world.run(30s);
+    EXPECT_TRUE(agree());
+    EXPECT_EQ(world.onWatch("phonesapps")["blocked"], Value(Array{"Chatter"}));
+    EXPECT_EQ(BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces().size(), 3U);
+    for (const auto& one : BXRSettingsManager::sharedSwitches()) world.wearerDoes("settings", "flip", Dictionary{{"name", one.field}});
+    world.run(10s);
+    EXPECT_TRUE(agree());
+}
+
 TEST(PairingFlow, TheWatchThatIsConnectedCanBePairedAgain) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
@@ -251,6 +281,28 @@ TEST(Notifications, ALinkFromTheWatchIsOpenedOnceHoweverTheUserComesToIt) {
         application().enterBackground();
         application().enterForeground();
         EXPECT_EQ(application().openedURLs.size(), 1U);
+    }
+}
+
+/// Whose phone it is next has their own watch, and decides what that shares.
+TEST(Notifications, WhatAWatchNeededGoesWithItsUserAndWithTheWatch) {
+    for (const bool isAnotherUser : {true, false}) {
+        ApplicationWorld world;
+        ASSERT_TRUE(world.launchAndPair());
+        world.signIn();
+        setBxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults(), true);
+        auto& notifications = BXEQuembaNotificationsController::sharedController();
+        notifications.presentWifiManualEntry("Lovelace Lane", 2);
+        notifications.presentText("Hello");
+        ASSERT_EQ(UserNotifications::current().presented.get().size(), 2U);
+        if (isAnotherUser) {
+            world.signIn(services::secondUser());
+        } else {
+            world.addWatch("other", "22");
+            ASSERT_TRUE(world.tap("More") && world.tap("Pair a watch again") && world.tap("other 3232") && world.sees("Connected"));
+        }
+        EXPECT_EQ(UserNotifications::current().presented.get().size(), isAnotherUser ? 0U : 1U);
+        EXPECT_EQ(bxr_hasQuembaFitPermission(NSUserDefaults::standardUserDefaults()), !isAnotherUser);
     }
 }
 

@@ -53,12 +53,29 @@ static std::string bytes(size_t count) { return std::to_string(count) + (count =
 // Each side says how far it has received the other's changes, and gets the rest.
 
 void DataStore::introduced(const BFZConnect& phone) {
+    if (phone_ != phone.nodeId()) forgetPhone();
     phone_ = phone.nodeId();
     auto message = make<BFZMessage>();
     const auto known = received_.find(phone_);
     message->syncStart()->setReceivedSeqId(known == received_.end() ? -1 : known->second);
     watch_->send(message);
     fetchMissingAssets();
+}
+
+/// The next one may be somebody else's.
+void DataStore::forgetPhone() {
+    received_.clear();
+    auto gone = std::exchange(phones_, {});
+    for (auto item = own_.begin(); item != own_.end();) {
+        const auto one = item++;
+        if (!one->first.starts_with(address(""))) gone.insert(own_.extract(one));  // the phone's, changed by this watch
+    }
+    std::set<std::string> needed;
+    for (auto& [address, item] : own_)
+        for (auto& [name, digest] : item.assets) needed.insert(digest);
+    std::erase_if(assets_, [&](auto& asset) { return !needed.contains(asset.first); });
+    for (auto& [address, item] : gone)
+        if (!item.deleted && onItem) onItem(address, {item.owner, Data(), {}, true, 0});
 }
 
 void DataStore::lost() {
@@ -108,10 +125,10 @@ void DataStore::receiveItem(const BFZSetDataItem& message) {
     auto& received = received_.try_emplace(phone_, -1).first->second;
     received = std::max(received, item.seqId);
     const std::string address = message.dataItemName();
-    const auto own = own_.find(address);  // which the phone may change or remove, too
-    Item& present = own == own_.end() ? phones_[address] : own->second;
+    const bool isOwn = own_.contains(address) || address.starts_with(this->address(""));  // which the phone may change, remove or give back
+    Item& present = isOwn ? own_[address] : phones_[address];
     const bool isNews = !present.owner || !(present == item);
-    if (own != own_.end()) item.seqId = own->second.seqId;
+    if (isOwn) item.seqId = present.seqId;
     present = item;
     if (!isNews) return;
     note((item.deleted ? "the phone has removed " : "received ") + address.substr(address.find('/', 7) + 1) +

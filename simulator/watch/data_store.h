@@ -52,6 +52,7 @@ protected:
 
 private:
     void introduced(const BFZConnect& phone);
+    void forgetPhone();
     void lost();
     void receive(const BFZMessage& message);
     void phoneHas(int64_t seqId);

@@ -368,31 +368,26 @@ Result<Storage::Records> Storage::fetchNonDeletedDataItemsContainingPath(const s
 }
 
 /// The user has chosen of which applications the watch tells; that holds for the next one, too.
-static std::string belongsToOtherNodes(const std::vector<std::string>& nodeIds, std::vector<Value>& arguments) {
-    std::string condition;
-    const auto isNot = [&](const char* column, const std::string& pattern) {
-        condition += format("%@%@ NOT LIKE ? ESCAPE '\\'", condition.empty() ? "" : " AND ", column);
-        arguments.push_back(pattern);
-    };
-    for (const auto& nodeId : nodeIds) isNot("key", "%|dulm://" + escaped(nodeId) + "/%");
-    for (const char* kind : {"mutedapps", "NotificationTimeTracker", "friendlyappnames", "mute_reason"}) isNot("path", below(kind));
-    return condition;
+constexpr const char* belongsToWatch =
+    "key NOT LIKE ? ESCAPE '\\' AND path NOT LIKE ? ESCAPE '\\' AND path NOT LIKE ? ESCAPE '\\' AND path NOT LIKE ? ESCAPE '\\' "
+    "AND path NOT LIKE ? ESCAPE '\\'";
+static std::vector<Value> argumentsOfBelonging(const std::string& ownNodeId) {
+    return {"%|dulm://" + escaped(ownNodeId) + "/%", below("mutedapps"), below("NotificationTimeTracker"), below("friendlyappnames"),
+            below("mute_reason")};
 }
 
 Result<> Storage::clearItemsFromOldDevice(const std::string& ownNodeId) {
     Arguments arguments{homePackage(), below("watch_face"), below("watch_face_current"), below("package_manager")};
-    const std::string ofOthers = belongsToOtherNodes({ownNodeId}, arguments);
+    for (auto& argument : argumentsOfBelonging(ownNodeId)) arguments.push_back(argument);
     return execute("delete items from old device",
-                   "DELETE FROM data_items WHERE (package_name = ? AND (path LIKE ? ESCAPE '\\' OR path LIKE ? ESCAPE '\\' OR path LIKE ? "
-                   "ESCAPE '\\')) OR (" +
-                       ofOthers + ")",
+                   format("DELETE FROM data_items WHERE (package_name = ? AND (path LIKE ? ESCAPE '\\' OR path LIKE ? ESCAPE '\\' OR path "
+                          "LIKE ? ESCAPE '\\')) OR (%@)",
+                          belongsToWatch),
                    arguments);
 }
 
-Result<Storage::Records> Storage::fetchItemsOfOtherNodes(const std::vector<std::string>& nodeIds) {
-    Arguments arguments;
-    const std::string ofOthers = belongsToOtherNodes(nodeIds, arguments);
-    return records("SELECT data_item FROM data_items WHERE deleted = 0 AND " + ofOthers, arguments);
+Result<Storage::Records> Storage::fetchItemsOfWatches(const std::string& ownNodeId) {
+    return records(format("SELECT data_item FROM data_items WHERE deleted = 0 AND %@", belongsToWatch), argumentsOfBelonging(ownNodeId));
 }
 
 }  // namespace dulm

@@ -24,8 +24,8 @@ public:
     Result<> clearStorage();
     /// What only the watch before this one needed.
     Result<> clearItemsFromOldDevice(const std::string& ownNodeId);
-    Result<Records> fetchItemsOfOtherNodes(const std::vector<std::string>& nodeIds);  // live ones, without what holds for any watch
-    std::vector<std::string> summaries();  // a line for each row, those of the most frequent kind first
+    Result<Records> fetchItemsOfWatches(const std::string& ownNodeId);  // live ones, without what holds for any watch
+    std::vector<std::string> summaries();                               // a line for each row, those of the most frequent kind first
 
     Result<Record> fetchDataItemWithKey(const std::string& key);  // null when there is none
     Result<Record> fetchDataItemWithPath(const std::string& path, const BFZAppKeyProto& appKey) {

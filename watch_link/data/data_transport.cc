@@ -110,7 +110,7 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     if (dataService_->hasItemsFromOldDevice()) return dataService_->synchroniseAgainLater();
     if (!dataService_->rememberSeqId(receivedSeqId)) receivedSeqId = 0;  // nobody knows what it lacks: everything once more
     if (receivedSeqId == -1) {
-        forgetWhatNewWatchLacks();
+        beginAnewWithWatch();
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");
     }
@@ -123,19 +123,19 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     sendNextItems();
 }
 
-/// Who has nothing of the phone's is new, or was reset. It has none of the packages then, whatever it said before: what it installs again,
-/// it names again. And if it has taken another name, what it wrote under the old one is nobody's.
-void BXRDataTransport::forgetWhatNewWatchLacks() {
-    const auto forget = [this](const BXRDataItemRecord::Ref& record) {
-        (void)dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true);
-    };
-    for (auto& package : dataService_->fetchNonDeletedDataItemsContainingPath("/package_manager/package/"))
-        for (auto& face : dataService_->fetchWatchFaceDataItemsForPackage(split(package->dataItem()->relativePath(), "/").back()))
-            forget(face);
+/// Who has nothing of the phone's is new, or was reset, or has had another phone. Whatever it said before, it tells what it has now. Only
+/// what the phone has changed of this very watch's still holds.
+void BXRDataTransport::beginAnewWithWatch() {
     const auto watch = messageWriter_->peerConnectedInfo();
     if (!watch) return;
-    peers_[watch->nodeId()].toldBefore = -1;
-    for (auto& record : dataService_->dataItemStorage()->fetchItemsOfOtherNodes({ownNodeId(), watch->nodeId()}).valueOr({})) forget(record);
+    const std::string watchs = format("dulm://%@/", watch->nodeId());
+    for (auto& record : dataService_->dataItemStorage()->fetchItemsOfWatches(ownNodeId()).valueOr({}))
+        if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs))
+            (void)dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true);
+    HeardOf& heard = peers_[watch->nodeId()];
+    if (heard.maxSeqId < 0) return;
+    heard = {-1, heard.maxSeqId};
+    sendSyncMessage();
 }
 
 void BXRDataTransport::handlePreSyncActions() {
@@ -158,7 +158,10 @@ static std::shared_ptr<BFZMessage> messageFrom(const BXRDataItemRecord& record) 
 }
 
 /// A watch that has nothing any more lacks these even if it was the last to change them.
-static bool isPhones(const BXRDataItemRecord& record) { return record.dataItem()->path().starts_with(format("dulm://%@/", ownNodeId())); }
+static bool outlivesReset(const BXRDataItemRecord& record) {
+    const std::string& path = record.dataItem()->path();
+    return path.starts_with(format("dulm://%@/", ownNodeId())) || path.find("/mutedapps/") != std::string::npos;
+}
 
 void BXRDataTransport::sendNextItems() {
     std::vector<BXRDataItemRecord::Ref> toSend;
@@ -167,7 +170,7 @@ void BXRDataTransport::sendNextItems() {
         if (!records) return dataService_->synchroniseAgainLater();
         if (records->empty()) return void(peerSync_ = SendingChanges);
         sentSeqId_ = records->back()->seqId();
-        toSend = filter(*records, [this](auto& record) { return !isFromPeer(*record) || (firstTombstone_ && isPhones(*record)); });
+        toSend = filter(*records, [this](auto& record) { return !isFromPeer(*record) || (firstTombstone_ && outlivesReset(*record)); });
     }
     const auto messages = map(toSend, [](auto& record) { return messageFrom(*record); });
     lastMessageDigest_ = digest(*messages.back());

@@ -36,7 +36,7 @@ private:
     void setMaxPeerSeqId(int64_t seqId, const std::string& nodeId);
     bool isToldAgain(const BFZSetDataItem& message, const std::string& sourceNodeId) const;
     void handleSyncStart(int64_t receivedSeqId);
-    void forgetWhatNewWatchLacks();
+    void beginAnewWithWatch();
     void handlePreSyncActions();
     void handlePostSyncActions();
     void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);

@@ -216,6 +216,27 @@ TEST(Synchronisation, AWatchThatWasResetGetsBackWhatItHadChangedOfThePhones) {
     EXPECT_EQ(world.store->phonesItems().at(item).payload, Data("watch's"));
 }
 
+TEST(Synchronisation, AWatchThatGetsAnotherPhoneHasNothingOfTheFormerOne) {
+    DataWorld world(1);
+    const std::string former = world.address("");
+    for (auto* name : {"settings/switch", "contacts2/contact/1"})
+        ASSERT_TRUE(
+            world.service().setDataItem(newItem(former + name, "Ada's", {std::string("a picture of ") + name}), *appKeyProtoForHomeApp()));
+    world.run(20s);
+    ASSERT_EQ(world.store->assets().size(), 2);
+    world.atWatch([&](auto& store) { store.amend(former + "settings/switch", Data("watch's")); });
+    world.run(20s);
+    BXRWearableService::sharedInstance().clearStorage();
+    world.killPhone();
+    world.startPhone();
+    world.run(60s);
+    ASSERT_NE(world.address(""), former);
+    for (const auto* items : {&world.store->phonesItems(), &world.store->ownItems()})
+        for (const auto& [address, item] : *items) EXPECT_FALSE(address.starts_with(former)) << address;
+    EXPECT_TRUE(world.store->assets().empty());
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
+}
+
 /// Otherwise the phone would list each of its faces twice.
 TEST(Synchronisation, AWatchThatWasResetAndTookAnotherNameLeavesNothingUnderTheOldOne) {
     DataWorld world(1);

@@ -80,7 +80,13 @@ Value Faces::report() const {
 // Packages. One is a line of JSON that describes it, and then its program.
 
 void Faces::itemChanged(const std::string& address, const Item&) {
-    if (address.find(packageItems) == std::string::npos) return;
+    const size_t place = address.find(packageItems);
+    if (place == std::string::npos) return;
+    if (!store().phonesItems().contains(address)) {  // it was another phone's
+        const std::string package = address.substr(place + packageItems.size());
+        if (obeyed_.erase(package)) uninstall(package);
+        return;
+    }
     Queue::current()->after(installationTakes, weakly(this, [this, address] { obey(address); }));
 }
 
@@ -100,8 +106,9 @@ static std::string unpackedFromXz(const Data& packed) {
 
 void Faces::obey(const std::string& address) {
     const std::string package = address.substr(address.find(packageItems) + packageItems.size());
-    const Item& item = store().phonesItems().at(address);
-    if (item.deleted || obeyed_[package] == item.payload) return;
+    const auto known = store().phonesItems().find(address);
+    if (known == store().phonesItems().end() || known->second.deleted || obeyed_[package] == known->second.payload) return;
+    const Item& item = known->second;
     const Bundle order(item.payload);
     if (order["status"]->valueInt() == 1) {
         obeyed_[package] = item.payload;

@@ -13,8 +13,13 @@ public:
 
     /// The phone's items end in the name of the watch for which they are.
     void itemChanged(const std::string& address, const Item& item) override {
-        for (const Switch& one : switches)
-            if (!item.deleted && address.ends_with(pathOf(one) + "/" + store().node())) addresses_[one.field] = address;
+        for (const Switch& one : switches) {
+            if (!address.ends_with(pathOf(one) + "/" + store().node())) continue;
+            if (!item.deleted)
+                addresses_[one.field] = address;
+            else if (addresses_[one.field] == address)
+                addresses_.erase(one.field);
+        }
     }
     bool act(const std::string& deed, const Value& details) override {
         if (deed != "flip") return false;
