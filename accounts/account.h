@@ -14,9 +14,9 @@ inline constexpr const char* kJEUAccountDecisionsDidChange = "kJEUAccountDecisio
 
 /// What an account's user says yes or no to, as opposed to a setting that may be lost. Until the first word, and whenever the phone isn't
 /// sure, it is a no. Whoever acts on it asks the account, each time.
-enum class JEUDecision { LocationReporting, LocationHistory, VeyCards, MailCards };
+enum class JEUDecision { LocationReporting, LocationHistory, VeyCards, MailCards, OtherMailBlocked };
 inline constexpr JEUDecision allDecisions[] = {JEUDecision::LocationReporting, JEUDecision::LocationHistory, JEUDecision::VeyCards,
-                                               JEUDecision::MailCards};
+                                               JEUDecision::MailCards, JEUDecision::OtherMailBlocked};
 
 class JEUAccountDelegate {
 public:

@@ -4,7 +4,7 @@
 
 namespace dulm {
 
-constexpr const char* namesOfDecisions[] = {"LocationReporting", "LocationHistory", "VeyCards", "MailCards"};
+constexpr const char* namesOfDecisions[] = {"LocationReporting", "LocationHistory", "VeyCards", "MailCards", "OtherMailBlocked"};
 
 static const char* nameOf(JEUDecision decision) { return namesOfDecisions[size_t(decision)]; }
 
@@ -32,7 +32,7 @@ bool JEUAccount::decide(JEUDecision decision, bool yes) {
 // where a full disk keeps the old content: after a kill, a no is then still to be told.
 
 bool JEUAccount::isUntold(JEUDecision decision) const {
-    if (decision == JEUDecision::MailCards) return false;  // only the phone acts on it
+    if (decision == JEUDecision::MailCards || decision == JEUDecision::OtherMailBlocked) return false;  // only the phone acts on them
     const Value known = saved(KnownToServices)[nameOf(decision)];
     return hasAgreedTo(decision) ? !known.boolean() : !known.isNull();
 }

@@ -195,7 +195,10 @@ void BXEApplicationDelegate::startPhoneSources() {
     tessalineCalendarController_ = make<BXECalendarController>();
     tessalineAppleCalendarController_ = make<BXEAppleCalendarController>();
     tessalineContactsController_ = make<BXEContactsController>();
-    BXRWearableService::sharedInstance().attachToEveryLink(this, BXRAppPreferencesUtil::unmuteMailAppsLeftMuted);
+    BXRWearableService::sharedInstance().attachToEveryLink(this, [] { BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards(); });
+    for (const char* change : {kJEUCurrentAccountDidChange, kJEUAccountDecisionsDidChange})
+        NSNotificationCenter::defaultCenter().addObserver(
+            this, change, nullptr, [](auto&) { mainQueue()->perform(BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards); });
     Job sendEvents = weakly(this, [this] {
         tessalineCalendarController_->fetchCalendarEventsIfNecessary();
         tessalineAppleCalendarController_->fetchCalendarEventsIfNecessary();

@@ -334,6 +334,7 @@ TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) 
     world.expectComplaint("isn't saved yet");
     disk.joinProcess();
     ASSERT_TRUE(world.launchAndPair());
+    world.signIn(services::sampleUser())->decide(JEUDecision::MailCards, true);
     BXRAppPreferencesUtil::setMuted(true, "test.chat", BXRAppPreferences::NoReason);
     const auto flip = [](bool on) { make<BXERichEmailCardsViewController>()->setBlockOtherEmailCardsEnabled(on); };
     for (const bool on : {true, false}) {
@@ -360,6 +361,34 @@ TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) 
             EXPECT_TRUE(BXRAppPreferencesUtil::appPreferenceByBundleId("test.chat")->isMuted()) << "by hand";
         } while (died);
     }
+}
+
+/// Others would get no mail at all.
+TEST(Lifecycle, OtherMailIsBlockedForWhoHasRichCardsInstead) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    const auto blocked = [&] {
+        world.run(1s);
+        std::string ids;
+        for (const auto& [id, app] : BXRAppPreferencesUtil::appRecordsByBundleId())
+            if (app->isMuted()) ids += id + (app->muteReason() ? "! " : " ");
+        return ids;
+    };
+    const std::string byHand = "com.quemba.Zirpo ", forCards = "com.apple.mobilemail! com.quemba.Zirpo com.quemba.tovrina! ";
+    BXRAppPreferencesUtil::setMuted(true, "com.quemba.Zirpo", BXRAppPreferences::NoReason);
+    BXRAppPreferencesUtil::setMuted(true, "com.apple.mobilemail", BXRAppPreferences::BecauseOfRichMailCards);
+    NSUserDefaults::standardUserDefaults().setObject(true, kJEUPrefTessalineBlockOtherEmailCards);  // by an earlier version
+    world.signIn(services::sampleUser());
+    EXPECT_EQ(blocked(), byHand);
+    for (const JEUDecision decision : {JEUDecision::MailCards, JEUDecision::OtherMailBlocked})
+        JEUAccount::currentAccount()->decide(decision, true);
+    EXPECT_EQ(blocked(), forCards);
+    world.signIn(services::secondUser());
+    EXPECT_EQ(blocked(), byHand);
+    world.signIn(services::sampleUser());
+    EXPECT_EQ(blocked(), forCards);
+    JEUAccount::currentAccount()->decide(JEUDecision::MailCards, false);
+    EXPECT_EQ(blocked(), byHand);
 }
 
 TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {

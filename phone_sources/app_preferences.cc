@@ -1,7 +1,10 @@
 #include "phone_sources/app_preferences.h"
 
-#include "foundation/config/user_preferences.h"
+#include "accounts/account.h"
+#include "foundation/config/preference_keys.h"
+#include "platform/base/retry.h"
 #include "platform/base/text.h"
+#include "platform/storage/user_defaults.h"
 #include "platform/text/strings_table.h"
 #include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
@@ -180,19 +183,54 @@ NSError BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, u
     return refused;
 }
 
-NSError BXRAppPreferencesUtil::setOtherMailAppsMuted(bool muted) {
-    NSError refused;
-    for (const char* app : otherMailApps)
-        if (const NSError error = setMuted(muted, app, BXRAppPreferences::BecauseOfRichMailCards)) refused = error;
-    return refused;
+// Beside rich mail cards
+
+/// Earlier versions kept it for whoever had the phone.
+static void takeOverFormerChoice(JEUAccount* account) {
+    auto& defaults = NSUserDefaults::standardUserDefaults();
+    const Value former = defaults.objectForKey(kJEUPrefTessalineBlockOtherEmailCards);
+    if (former.isNull()) return;
+    if (former.boolean() && account && account->hasAgreedTo(JEUDecision::MailCards)) account->decide(JEUDecision::OtherMailBlocked, true);
+    defaults.removeObject(kJEUPrefTessalineBlockOtherEmailCards);
 }
 
-void BXRAppPreferencesUtil::unmuteMailAppsLeftMuted() {
-    if (BXRUserPreferences::defaultUserPreferences().valueForKey(kJEUPrefTessalineBlockOtherEmailCards).boolean()) return;
-    for (const auto& reason : items()->fetchNonDeletedDataItemsContainingPath(format("/%@/", reasonsKind)))
-        if (const auto id = getAppIdFromPath(reason->dataItem()->path());
-            id && make<BXRAppPreferences>(*id, reason)->muteReason() == BXRAppPreferences::BecauseOfRichMailCards)
-            setMuted(false, *id, BXRAppPreferences::NoReason);
+namespace {
+struct Blocking : NSObject {
+    Retry retry{Retry::disk};
+};
+}  // namespace
+
+static Result<> blockOtherMailApps() {
+    const auto apps = BXRAppPreferencesUtil::appRecordsByBundleId();
+    std::vector<BXRDataItemInternal::Ref> records;
+    for (const char* id : otherMailApps) {
+        if (const auto app = apps.find(id); app != apps.end() && app->second->isMuted()) continue;
+        const auto reason = make<BFZDataBundle>();
+        reason->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName(reasonField, BXRAppPreferences::BecauseOfRichMailCards));
+        records.emplace_back(make<BXRDataItemInternal>(ownPath(reasonsKind, id)))->setData(reason->data());
+        records.emplace_back(make<BXRDataItemInternal>(ownPath(mutesKind, id)))->setData(make<BFZDataBundle>()->data());
+    }
+    return items()->setDataItems(records, *appKeyProtoForHomeApp()).error();
+}
+
+/// All at once, here and there: a program that dies has done all or nothing.
+NSError BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards() {
+    if (!items()) return {};
+    const auto account = JEUAccount::currentAccount();
+    takeOverFormerChoice(account.get());
+    const bool isWanted = account && account->hasAgreedTo(JEUDecision::MailCards) && account->hasAgreedTo(JEUDecision::OtherMailBlocked);
+    std::vector<std::string> blocking;
+    for (const auto& reason : items()->fetchNonDeletedDataItemsContainingPath(format("/%@/", reasonsKind))) {
+        const auto id = getAppIdFromPath(reason->dataItem()->path());
+        if (!id || make<BXRAppPreferences>(*id, reason)->muteReason() != BXRAppPreferences::BecauseOfRichMailCards) continue;
+        blocking.insert(blocking.end(), {reason->dataItem()->path(), ownPath(mutesKind, *id)});
+    }
+    auto& retry = shared<Blocking>().retry;
+    retry.stop();
+    if (isWanted != blocking.empty()) return {};
+    const auto done = isWanted ? blockOtherMailApps() : items()->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), blocking);
+    if (!done) retry.later(mainQueue(), blockOtherMailAppsBesideMailCards);
+    return done.error();
 }
 
 }  // namespace dulm

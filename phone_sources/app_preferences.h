@@ -48,10 +48,9 @@ struct BXRAppPreferencesUtil {
     static void setMutedForAppBundleId(const std::string& id, bool muted);  // of an application that some record names
     static NSError setMuted(bool muted, const std::string& forApp, uint64_t withReason);
 
-    /// The phone's other mail applications, whose mail would come to the watch twice beside rich mail cards.
-    static NSError setOtherMailAppsMuted(bool muted);
-    /// For each new link: a program that died over the switch may have left them muted while the setting is off.
-    static void unmuteMailAppsLeftMuted();
+    /// Mail of the phone's other applications would come to the watch twice beside rich mail cards. So they are blocked while somebody has
+    /// the phone who wants both, and only those that the user hasn't blocked anyway. To be called when that may have changed.
+    static NSError blockOtherMailAppsBesideMailCards();
 
     static bool isPathForMutedApp(const std::string& path);
     static bool isPathForNotificationTimeTrackerRecord(const std::string& path);

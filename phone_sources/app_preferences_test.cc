@@ -123,10 +123,10 @@ TEST(RefusedAppPreferences, AreNotDoneUntilThereIsRoom) {
 }
 
 TEST_F(AppPreferences, ANewWatchLearnsOfTheMutesAndTheirReasons) {
-    BXRAppPreferencesUtil::setOtherMailAppsMuted(true);
+    BXRAppPreferencesUtil::setMuted(true, mail, BXRAppPreferences::BecauseOfRichMailCards);
     ASSERT_TRUE(items().clearItemsFromOldDevice());
-    EXPECT_THAT(live(), testing::SizeIs(6));
-    BXRAppPreferencesUtil::setOtherMailAppsMuted(false);
+    EXPECT_THAT(live(), testing::SizeIs(2));
+    BXRAppPreferencesUtil::setMuted(false, mail, BXRAppPreferences::NoReason);
     EXPECT_THAT(live(), IsEmpty());
 }
 

@@ -23,6 +23,7 @@ Value BXEUserPreferencesQuembaHandler::valueForKey(const std::string& key) {
     if (key == kJEUPrefQuembaVeyEnabled) return account && account->isOptedInToVey();
     if (key == kJEUPrefQuembaVeyLocationReporting) return JEULocationManager::currentAccountReportsLocation();
     if (key == kJEUPrefTessalineZirpoNotifications) return account && account->hasAgreedTo(JEUDecision::MailCards);
+    if (key == kJEUPrefTessalineBlockOtherEmailCards) return account && account->hasAgreedTo(JEUDecision::OtherMailBlocked);
     return areVeySettingsKnown() ? JEUVeyAccountPreferences::ofAccount(account)->objectForKeyedSubscript(key) : Value();
 }
 
@@ -34,6 +35,8 @@ void BXEUserPreferencesQuembaHandler::setValue(const Value& value, const std::st
         if (account) account->setLocationReportingEnabled(value.boolean());
     } else if (key == kJEUPrefTessalineZirpoNotifications) {
         if (account) account->decide(JEUDecision::MailCards, value.boolean());
+    } else if (key == kJEUPrefTessalineBlockOtherEmailCards) {
+        if (account) account->decide(JEUDecision::OtherMailBlocked, value.boolean());
     } else if (const auto preferences = JEUVeyAccountPreferences::ofAccount(account)) {
         preferences->setObject(value, key);
     }

@@ -8,7 +8,8 @@ namespace dulm {
 class BXEUserPreferencesQuembaHandler : public NSObject, public BXRUserPreferencesDelegate {
 public:
     bool shouldHandleKey(const std::string& key) override {
-        return key.starts_with(kJEUPrefQuembaVey) || key == kJEUPrefTessalineZirpoNotifications;
+        return key.starts_with(kJEUPrefQuembaVey) || key == kJEUPrefTessalineZirpoNotifications ||
+               key == kJEUPrefTessalineBlockOtherEmailCards;
     }
     Value valueForKey(const std::string& key) override;
     void setValue(const Value& value, const std::string& key) override;

@@ -1,13 +1,13 @@
 #include "app/screens/settings/rich_email_cards.h"
 
 #include "accounts/current_account_manager.h"
-#include "app/screens/settings/muted_apps.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "phone_sources/app_preferences.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "ui/framework/base/pictures.h"
+#include "ui/kit/dialogs/messages/refused_wish.h"
 
 namespace dulm {
 
@@ -46,9 +46,8 @@ bool BXERichEmailCardsViewController::blockOtherEmailCardsEnabled() const {
 }
 
 void BXERichEmailCardsViewController::setBlockOtherEmailCardsEnabled(bool enabled) {
-    preferences().setValue(false, kJEUPrefTessalineBlockOtherEmailCards);  // a program that dies now unblocks them at its next start
-    tellIfBlockingWasRefused(BXRAppPreferencesUtil::setOtherMailAppsMuted(enabled));
     preferences().setValue(enabled, kJEUPrefTessalineBlockOtherEmailCards);
+    if (BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards()) tellOfRefusedWish(RefusedWish::ComesLater);
 }
 
 std::string BXERichEmailCardsViewController::subtitleText() {

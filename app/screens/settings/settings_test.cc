@@ -279,7 +279,7 @@ TEST(RichMailCards, BlockTheOtherMailApplications) {
     for (const char* app : {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"}) EXPECT_TRUE(isMuted(app));
     isFull = true;
     ASSERT_TRUE(world.flip("Block other email app cards"));
-    EXPECT_TRUE(world.user.find(refusal));
+    EXPECT_TRUE(world.user.find("There is no room on the phone. This will be done once it can be saved."));
     isFull = false;
     SettingsWorld::manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
     world.run();
