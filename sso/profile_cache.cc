@@ -48,6 +48,7 @@ void SSOProfileCache::keepInMemory(const Value& object, const std::string& userI
 
 static void writeProfileItem(const Value& object, const std::string& path) {
     NSFileManager& files = NSFileManager::defaultManager();
+    if (object.isNull()) return (void)files.remove(path);
     const auto image = object.object<UIImage>();
     const auto data = image ? image->pngRepresentation() : propertyListFromValue(object, PropertyListFormat::Xml);
     const std::string place = parentOfPath(path);

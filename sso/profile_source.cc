@@ -145,8 +145,10 @@ void SSOProfileSource::profileArrived(const SSOIdentity::Ref& identity, const Re
         cacheProfile(*arrived, identity);
         for (const ItemType type : wantedImageTypes()) {
             const std::string url = imageURLStringForItemType(type, *arrived);
-            const bool isNew = !url.empty() && url != imageURLStringForItemType(type, previous);
-            if (isNew || !cachedImage(type, *identity)) fetchImageForItemType(type, identity, nullptr);
+            if (url.empty())
+                cache_.store({}, identity->userID(), type, tagOf(type));
+            else if (url != imageURLStringForItemType(type, previous) || !cachedImage(type, *identity))
+                fetchImageForItemType(type, identity, nullptr);
         }
     }
     const SSOProfile profile = profileWithCachedImages(*arrived, *identity);
@@ -231,12 +233,12 @@ void SSOProfileSource::fetchImageForItemType(ItemType type, const SSOIdentity::R
     fetchProfileForIdentity(identity, weakly(this, withProfile));
 }
 
-/// A profile that arrives while its picture is on the way may name another one.
+/// A profile that arrives while its picture is on the way may name another one, or none.
 void SSOProfileSource::requestLatestImage(ItemType type, const SSOIdentity::Ref& identity, const SSOProfile& profile) {
     auto arrived = [=, this, tag = tagOf(type)](const Result<Image>& image) {
         const SSOProfile latest = cache_.object(identity->userID(), ItemType::Profile, "");
-        const std::string url = imageURLStringForItemType(type, latest);
-        if (!url.empty() && url != imageURLStringForItemType(type, profile)) return requestLatestImage(type, identity, latest);
+        const bool isOutdated = imageURLStringForItemType(type, latest) != imageURLStringForItemType(type, profile);
+        if (!latest.isNull() && isOutdated) return requestLatestImage(type, identity, latest);
         if (image && tag == tagOf(type) && isWorthCaching(*identity)) cache_.store(*image, identity->userID(), type, tag);
         imageArrived(type, identity, profile, image);
     };

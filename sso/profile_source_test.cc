@@ -93,6 +93,17 @@ TEST_F(Profiles, ThePictureIsTheLatestProfilesAlsoWhenItChangesOnTheWay) {
     EXPECT_EQ(source().cachedProfileImageForIdentity(*ada())->bitmap()->at(0, 0), 0xff4080c0);
 }
 
+TEST_F(Profiles, APictureThatIsRemovedOnTheWebGoesHereToo) {
+    fetch(true);
+    run();
+    ASSERT_TRUE(source().cachedProfileImageForIdentity(*ada()));
+    services.get<services::PeopleService>()->hasPictures = false;
+    fetch(false);
+    run();
+    EXPECT_FALSE(source().cachedProfileImageForIdentity(*ada()));
+    EXPECT_THAT(files(), ElementsAre("Profile.plist"));
+}
+
 TEST_F(Profiles, FailuresReachThoseWhoWaitAndStopNothing) {
     const std::pair<const char*, int64_t> cases[] = {
         {"[]", -206},

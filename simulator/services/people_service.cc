@@ -29,13 +29,15 @@ ServerAnswer PeopleService::profile(const Request& request) {
         {"familyName", user.familyName},
         {"metadata", Dictionary{{"container", "profile"}}},
     };
-    const Dictionary profile{
+    Dictionary profile{
         {"names", Array{name}},
         {"emails", Array{Dictionary{{"value", user.email}, {"metadata", primary}}}},
         {"images", Array{Dictionary{{"url", pictures + "/photo.png"}, {"metadata", primary}}}},
         {"coverPhotos", Array{Dictionary{{"url", pictures + "/w1600-h900/cover.png"}, {"isDefault", true}}}},
         {"organizations", Value()},
     };
+    if (!hasPictures)
+        for (const char* pictures : {"images", "coverPhotos"}) profile.erase(pictures);
     ++profilesSent_;
     return jsonAnswer(200, profile);
 }

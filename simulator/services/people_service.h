@@ -8,6 +8,7 @@ class PeopleService : public Service {
 public:
     explicit PeopleService(Services& all) : Service(all, "people") {}
     void changePictures() { ++edition_; }  // everybody's get a new address
+    bool hasPictures = true;               // false: everybody has removed theirs
 
     bool serves(const Request& request) const override;
     ServerAnswer answer(const Request& request) override;
