@@ -51,6 +51,19 @@ void BXECalendarSource::onPeerConnected() {
 
 void BXECalendarSource::takeEventsBack() const { mirrorItems(area_, {}); }
 
+/// A service may refuse an account for days.
+void BXECalendarSource::takeBackWhatIsOver() const {
+    const auto data = BXRWearableService::sharedInstance().dataService();
+    if (!data) return;
+    std::vector<std::string> over;
+    for (const auto& record : data->fetchNonDeletedDataItemsContainingPath(area_)) {
+        const auto event = record->dataItem()->dataBundle();
+        if (event && valueInBundle(*event, "end")->valueLong() <= timestampMsecValue(Date::now()))
+            over.push_back(record->dataItem()->path());
+    }
+    (void)data->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), over);  // what the disk refuses goes with the next try
+}
+
 void BXECalendarSource::startAfresh() {
     ++fetches_;
     retry_.stop();
@@ -89,6 +102,7 @@ static Data payloadOfEvent(const WatchEvent& event) {
 void BXECalendarSource::send(const Result<Events>& events) {
     if (!events) {
         logError("The watch keeps the events that it has in %@: %@", area_, events.error().localizedDescription());
+        takeBackWhatIsOver();
         return retry_.later(mainQueue(), weakly(this, [this] { fetchCalendarEventsIfNecessary(); }));
     }
     retry_.stop();

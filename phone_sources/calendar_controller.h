@@ -33,6 +33,7 @@ protected:
     void fetchAfter(const char* notification);
     void startAfresh();
     void takeEventsBack() const;
+    void takeBackWhatIsOver() const;
 
 private:
     void send(const Result<Events>& events);

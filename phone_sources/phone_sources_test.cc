@@ -206,6 +206,17 @@ TEST_F(PhoneSources, AnAnswerThatIsNoneLeavesTheEventsAlone) {
     }
 }
 
+TEST_F(PhoneSources, WhatIsOverLeavesTheWatchWhateverTheServiceSays) {
+    const auto calendar = make<BXECalendarController>();
+    UIApplication::sharedApplication().finishLaunching();
+    world.signIn();
+    choose(CalendarChoice::Account);
+    ASSERT_THAT(titles(), Contains("Bike to work"));
+    misbehave({.times = 9999, .status = 403});
+    world.run(25h);
+    EXPECT_THAT(titles(), IsEmpty());
+}
+
 TEST_F(PhoneSources, SigningOutTakesTheEventsBackAlsoThoseThatAreStillOnTheirWay) {
     const auto calendar = make<BXECalendarController>();
     world.signIn();
