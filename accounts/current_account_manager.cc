@@ -4,6 +4,7 @@
 #include "accounts/web/web_pages_owner.h"
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/collections.h"
+#include "foundation/categories/defaults.h"
 #include "foundation/logging/logger.h"
 #include "platform/storage/damaged_files.h"
 #include "platform/storage/revocable_value.h"
@@ -82,7 +83,10 @@ void Manager::updateCurrentAccountWithIdentity(const SSOIdentity::Ref& identity,
     }
     const bool isByChoice = source != JEUAccountSource::IdentityRemoved && !(previous && previous->isRefused());
     if (isByChoice) forgetWhoAwaitsPassword();
-    if (previous) previous->signOut();
+    if (previous) {
+        previous->signOut();
+        setBxr_hasQuembaFitPermission(*userDefaults, false);  // the next one decides that about their own watch
+    }
     if (identity) {
         signInAccountOf(*identity, source);
     } else {
@@ -206,9 +210,11 @@ void Manager::setDidSignOutFromAnAccount(bool did) { storeAtOnce(NSUserDefaults:
 
 /// Older versions had it among the settings, whose old content stays while the disk is full.
 void Manager::takeOverFormerChoice() {
+    for (const char* key : {"BXELastSearchUserID", "BXEOwnerOfEventsOnWatch"}) userDefaults->removeObject(key);
     const auto former = userDefaults->stringForKey(formerCurrentIdentityIDKey);
     if (!former) return;
     idOfCurrentAccount().set(*former);
+    idOfAnnouncedAccount().set(*former);
     storeAtOnce(*userDefaults, {}, formerCurrentIdentityIDKey);
 }
 

@@ -4,6 +4,7 @@
 #include "app/feedback_synchronizer.h"
 #include "foundation/config/service_locator.h"
 #include "phone_sources/notifications_controller.h"
+#include "platform/storage/user_defaults.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
@@ -20,6 +21,12 @@ struct WatchFileFields {
 constexpr WatchFileFields bugReportFields{"bugreport_name", "watch_bugreport_asset"};
 constexpr WatchFileFields screenshotFields{"screenshot_name", "watch_screenshot_asset"};
 }  // namespace
+
+/// While the watch was away the phone has got another user. What it then brings first was made in the former one's time.
+constexpr const char* watchHasFormerReportsKey = "BXEWatchHasFormerUsersBugReports";
+constexpr double secondsToTellAll = 30;
+
+static NSUserDefaults& defaults() { return NSUserDefaults::standardUserDefaults(); }
 
 static void addAssetToDictionary(FKFeedbackReport::Attachments& files, const BXRDataItemInternal& item, const WatchFileFields& fields) {
     const auto bundle = item.dataBundle();
@@ -53,7 +60,20 @@ static std::shared_ptr<FBKFeedbackViewController> openFormForItem(const BXRDataI
 void BXEQuembaDataServiceListener::didMake() {
     NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationDidBecomeActiveNotification, nullptr,
                                                       [this](auto&) { showNextBugReport(); });
-    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this](auto&) { dropBugReports(); });
+    auto& link = BXRWearableService::sharedInstance();
+    NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this, &link](auto&) {
+        if (link.connectionState() != BXRConnectionStateConnected) defaults().setObject(true, watchHasFormerReportsKey);
+        dropBugReports();
+    });
+    link.attachToEveryLink(this, [this, &link] { link.addConnectionListenerForMainQueue(strong(this)); });
+}
+
+void BXEQuembaDataServiceListener::onPeerConnected() {
+    if (!defaults().boolForKey(watchHasFormerReportsKey)) return;
+    watchTellsAll_.schedule(secondsToTellAll, weakly(this, [this] {
+                                dropBugReports();
+                                defaults().removeObject(watchHasFormerReportsKey);
+                            }));
 }
 
 void BXEQuembaDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
@@ -62,7 +82,7 @@ void BXEQuembaDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Re
 
 void BXEQuembaDataServiceListener::showNextBugReport() {
     const auto data = BXRWearableService::sharedInstance().dataService();
-    if (!data || form_.lock() || removing_.isWaiting()) return;
+    if (!data || form_.lock() || removing_.isWaiting() || defaults().boolForKey(watchHasFormerReportsKey)) return;
     for (const auto& record : data->fetchNonDeletedDataItemsContainingPath("/bugreport/")) {
         if (!isBugReportOfTheWatch(*record)) continue;
         const auto item = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), record->dataItem()->path(), true);

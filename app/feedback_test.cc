@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "analytics/dzw.h"
 #include "app/feedback_synchronizer.h"
 #include "app/testing/application_world.h"
@@ -93,6 +95,36 @@ TEST_F(AppFeedback, AWatchsBugReportIsKeptUntilTheUserHasDecided) {
     EXPECT_EQ(onWatch("bugreport")["taken"], 1);
     EXPECT_EQ(reports().size(), 1U);
     EXPECT_FALSE(user.find("Send"));
+}
+
+TEST_F(AppFeedback, AWatchsBugReportSurvivesAnUpgradeToo) {
+    signIn();
+    wearerDoes("bugreport", "send");
+    ASSERT_TRUE(sees("Send"));
+    phone->kill();
+    restartPhone();
+    std::filesystem::remove_all(NSFileManager::defaultManager().libraryFolder() + "/Decisions/");  // older versions had none
+    auto& settings = NSUserDefaults::standardUserDefaults();
+    const char* const formerKeys[] = {"kJEUCurrentAccountIdentityID", "BXELastSearchUserID", "BXEOwnerOfEventsOnWatch"};
+    for (const char* key : formerKeys) settings.setObject(services::sampleUser().id, key);
+    launch();
+    run(1min);
+    EXPECT_TRUE(user.find("Send"));
+    for (const char* key : formerKeys) EXPECT_TRUE(settings.objectForKey(key).isNull()) << key;
+}
+
+TEST_F(AppFeedback, AWatchsBugReportFromBeforeIsNotForTheNextUser) {
+    signIn();
+    air->setReachable("watch", false);
+    run(20s);
+    wearerDoes("bugreport", "send");
+    signIn(services::secondUser());
+    air->setReachable("watch", true);
+    run(2min);
+    EXPECT_FALSE(user.find("Send"));
+    EXPECT_EQ(onWatch("bugreport")["taken"], 1);
+    wearerDoes("bugreport", "send");
+    EXPECT_TRUE(sees("Send"));
 }
 
 TEST_F(AppFeedback, AWatchsBugReportLeavesAnOpenDialogToTheUser) {

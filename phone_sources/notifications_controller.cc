@@ -2,8 +2,10 @@
 
 #include "foundation/config/service_locator.h"
 #include "platform/base/format.h"
+#include "platform/system/notification_center.h"
 #include "platform/system/phone_user.h"
 #include "platform/text/strings_table.h"
+#include "watch_link/settings/oem_customizations.h"
 
 namespace dulm {
 
@@ -42,14 +44,22 @@ LocalNotification tessalineNotificationForWifiManualEntryWithSSID(const std::str
     return notificationFiringNow(body, std::nullopt, {{"ssid", ssid}, {"hiddennetwork", hiddenNetwork}, {"security", security}});
 }
 
-/// What one's watch has sent to the phone is nobody else's to open.
+/// What one's watch has sent to the phone is nobody else's, and another watch doesn't need what the former one did.
 void BXEQuembaNotificationsController::didMake() {
-    PhoneUser::current().former.watch(this, [this](auto&, auto&) {
-        lastNotification_ = nullptr;
-        auto& notifications = UserNotifications::current();
-        for (const auto& presented : notifications.presented.get())
-            if (Value(presented->userInfo)["jx"].boolean()) notifications.cancelLocalNotification(presented);
-    });
+    PhoneUser::current().former.watch(this, [this](auto&, auto&) { withdraw({"jx", "ssid", "actionType"}); });
+    NSNotificationCenter::defaultCenter().addObserver(this, kTessalineClearOEMCustomizationsNotification, nullptr,
+                                                      [this](auto&) { withdraw({"ssid"}); });
+}
+
+/// Those with one of these details.
+void BXEQuembaNotificationsController::withdraw(const std::set<std::string>& details) {
+    const auto isMeant = [&](const UILocalNotification& one) {
+        return std::ranges::any_of(one.userInfo, [&](const auto& detail) { return details.contains(detail.first); });
+    };
+    if (lastNotification_ && isMeant(*lastNotification_)) lastNotification_ = nullptr;
+    auto& notifications = UserNotifications::current();
+    for (const auto& presented : notifications.presented.get())
+        if (isMeant(*presented)) notifications.cancelLocalNotification(presented);
 }
 
 void BXEQuembaNotificationsController::presentNotificationNow(const LocalNotification& notification) {

@@ -1,4 +1,6 @@
 #pragma once
+#include <set>
+
 #include "platform/system/user_notifications.h"
 #include "watch_link/rpc/link_notifications.h"
 
@@ -43,6 +45,7 @@ public:
 
 private:
     void didMake() override;
+    void withdraw(const std::set<std::string>& details);
     LocalNotification lastNotification_;  // until it is handled
 };
 
