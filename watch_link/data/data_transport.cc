@@ -133,9 +133,8 @@ void BXRDataTransport::beginAnewWithWatch() {
         if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs))
             (void)dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true);
     HeardOf& heard = peers_[watch->nodeId()];
-    if (heard.maxSeqId < 0) return;
-    heard = {-1, heard.maxSeqId};
-    sendSyncMessage();
+    heard = {-1, heard.maxSeqId};  // it counts on from what the phone has just said
+    if (heard.toldBefore >= 0) sendSyncMessage();
 }
 
 void BXRDataTransport::handlePreSyncActions() {

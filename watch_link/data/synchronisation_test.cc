@@ -216,6 +216,22 @@ TEST(Synchronisation, AWatchThatWasResetGetsBackWhatItHadChangedOfThePhones) {
     EXPECT_EQ(world.store->phonesItems().at(item).payload, Data("watch's"));
 }
 
+/// Its numbers begin anew, and so does all that it tells.
+TEST(Synchronisation, AWatchThatWasResetWhileAnotherOneWasWornIsHeard) {
+    DataWorld world(1);
+    const auto report = [&](const char* words) {
+        world.atWatch([words](auto& store) { store.write("bugreport/bugreport/1", Data(words)); });
+        world.run(20s);
+        return world.service().dataItemWithAppKey(*appKeyProtoForHomeApp(), world.store->address("bugreport/bugreport/1"), false);
+    };
+    for (int i = 0; i < 20; ++i) ASSERT_TRUE(report(i % 2 ? "odd" : "even"));
+    world.endWatch();
+    ASSERT_TRUE(world.service().clearItemsFromOldDevice());
+    world.startWatch();
+    world.run(60s);
+    EXPECT_TRUE(report("new"));
+}
+
 TEST(Synchronisation, AWatchThatGetsAnotherPhoneHasNothingOfTheFormerOne) {
     DataWorld world(1);
     const std::string former = world.address("");
