@@ -37,9 +37,9 @@ static void addAssetToDictionary(FKFeedbackReport::Attachments& files, const BXR
 }
 
 static bool isBugReportOfTheWatch(const BXRDataItemRecord& record) {
-    if (record.isDeleted() || record.sourceNodeId() == BXRWearableService::sharedInstance().node()->nodeId()) return false;
     const auto path = BXRPath::pathWithString(record.dataItem()->path());
-    return path && path->app() == "bugreport";
+    return !record.isDeleted() && path && path->app() == "bugreport" &&
+           path->nodeId() != BXRWearableService::sharedInstance().node()->nodeId();
 }
 
 /// Null when the item is neither a bug report nor a screenshot.

@@ -127,6 +127,22 @@ TEST_F(AppFeedback, AWatchsBugReportFromBeforeIsNotForTheNextUser) {
     EXPECT_TRUE(sees("Send"));
 }
 
+/// It writes them where the phone has removed the former ones.
+TEST_F(AppFeedback, ABugReportOfAWatchThatWasResetIsAnotherOne) {
+    for (const bool isReset : {false, true}) {
+        if (isReset) {
+            resetWatch();
+            ASSERT_TRUE(tap("Pair a watch again") && tap("watch 3141") && sees("Connected"));
+            run(1min);
+        }
+        wearerDoes("bugreport", "send");
+        ASSERT_TRUE(tap("Send"));
+        run(1min);
+        EXPECT_EQ(onWatch("bugreport")["taken"], 1);
+    }
+    EXPECT_EQ(reports().size(), 2U);
+}
+
 TEST_F(AppFeedback, AWatchsBugReportLeavesAnOpenDialogToTheUser) {
     FUEAlertView::infoDialog()->show();
     run(1s);
