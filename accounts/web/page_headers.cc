@@ -5,8 +5,13 @@
 
 namespace dulm {
 
+/// Over plain http, whoever runs the network may say it.
+static bool isHeard(const NSHTTPURLResponse& response) {
+    return equalIgnoringAsciiCase(response.URL.scheme(), "https") && isMakersHost(response.URL.host());
+}
+
 std::optional<std::string> autoLoginArgs(const NSHTTPURLResponse& response) {
-    if (!equalIgnoringAsciiCase(response.URL.scheme(), "https") || !isMakersHost(response.URL.host())) return std::nullopt;
+    if (!isHeard(response)) return std::nullopt;
     const auto header = response.allHeaderFields.find("X-Page-Sign-In");
     if (header == response.allHeaderFields.end()) return std::nullopt;
     const Dictionary arguments = bvk_dictionaryWithHttpArgumentsString(header->second);
@@ -15,7 +20,7 @@ std::optional<std::string> autoLoginArgs(const NSHTTPURLResponse& response) {
 }
 
 bool isSignOutResponse(const NSHTTPURLResponse& response) {
-    return isMakersHost(response.URL.host()) && response.allHeaderFields.contains("Quemba-Accounts-SignOut");
+    return isHeard(response) && response.allHeaderFields.contains("Quemba-Accounts-SignOut");
 }
 
 }  // namespace dulm

@@ -97,6 +97,17 @@ TEST_F(BrowserWithAccounts, AsksOnceWhoGoesOnWhenAPageSignsTheUserOutByItself) {
     EXPECT_FALSE(user.find("Add another account"));
 }
 
+TEST_F(BrowserWithAccounts, IsNotToldOverPlainHttpThatItsUserHasSignedOut) {
+    signIn(sampleUser());
+    const std::string help = hosts::http(hosts::search, "/help");
+    network->on(help, [](auto&) { return ServerAnswer{.fields = {{"Quemba-Accounts-SignOut", "1"}}, .body = "Help"}; });
+    openHomePage();
+    page->loadURL(NSURL::fromString(help));
+    run(10s);
+    EXPECT_FALSE(user.find("Add another account"));
+    EXPECT_EQ(text(), "Help");
+}
+
 TEST_F(BrowserWithAccounts, ShowsThePageToAStrangerWhoDoesNotSignIn) {
     openHomePage();
     EXPECT_EQ(text(), "no page");
