@@ -207,6 +207,16 @@ TEST(ProxyService, AScriptHoldsWhateverIsServedInItsPlace) {
     }
 }
 
+TEST(ProxyService, AScriptEndsWithItsNetwork) {
+    ProxyWorld world(Scripted(false));
+    world.Serve({.body = "function FindProxyForURL() { return 'PROXY of-the-cafe'; }"});
+    EXPECT_EQ(world.Way("http://x"), "PROXY of-the-cafe:80");
+    world.Serve({.status = 404});
+    world.notifier.ChangeIPAddress();
+    world.run(5s);
+    EXPECT_EQ(world.Way("http://x"), "DIRECT");
+}
+
 TEST(ProxyService, QueuesForTheThreadsThatHaveAResolver) {
     for (const auto& [threads, seconds] : {std::pair(4, 3), std::pair(1, 10), std::pair(0, 0)}) {
         ProxyWorld world(Scripted(), std::make_unique<SlowFactory>(threads));
