@@ -156,6 +156,8 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_PREREQFUNCTION, mayGoOut);
     set(CURLOPT_PREREQDATA, this);
+    set(CURLOPT_SOCKOPTFUNCTION, noteConnection);
+    set(CURLOPT_SOCKOPTDATA, &transport_);
     set(CURLOPT_CLOSESOCKETFUNCTION, closeSocket);
     set(CURLOPT_CLOSESOCKETDATA, &transport_);
     set(CURLOPT_FRESH_CONNECT, long(isSecondTry_));
@@ -287,7 +289,7 @@ CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* sslContext, void* 
 curl_socket_t CurlTransport::CurlExchange::socketInUse() const {
     long port = 0;
     curl_easy_getinfo(handle_, CURLINFO_LOCAL_PORT, &port);
-    for (const auto& [socket, watches] : transport_.sockets_) {
+    for (const curl_socket_t socket : transport_.connections_) {
         sockaddr_in6 own{};  // an older address has its port at the same place
         socklen_t size = sizeof own;
         if (port && getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size) == 0 && ntohs(own.sin6_port) == port) return socket;
@@ -707,14 +709,20 @@ int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self
     };
     watch(watches.reading, what == CURL_POLL_IN || what == CURL_POLL_INOUT, false);
     watch(watches.writing, what == CURL_POLL_OUT || what == CURL_POLL_INOUT, true);
+    if (what == CURL_POLL_REMOVE) transport.sockets_.erase(socket);
     return 0;
+}
+
+int CurlTransport::noteConnection(void* self, curl_socket_t socket, curlsocktype) {
+    static_cast<CurlTransport*>(self)->connections_.insert(socket);
+    return CURL_SOCKOPT_OK;
 }
 
 /// Later, when the library has returned. Else a socket that it opens meanwhile gets the number, and it thinks that we watch that already.
 int CurlTransport::closeSocket(void* self, curl_socket_t socket) {
     const std::shared_ptr<void> open(nullptr, [socket](void*) { ::close(socket); });
     auto& transport = *static_cast<CurlTransport*>(self);
-    transport.sockets_.erase(socket);
+    transport.connections_.erase(socket);
     transport.hasClosedSocket_ = true;
     transport.queue_->async([open] {});
     return 0;

@@ -23,6 +23,7 @@ private:
         std::shared_ptr<DescriptorWatch> reading, writing;
     };
     static int watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*);
+    static int noteConnection(void* self, curl_socket_t socket, curlsocktype);
     static int closeSocket(void* self, curl_socket_t socket);
     static int setTimer(CURLM*, long milliseconds, void* self);
 
@@ -37,7 +38,8 @@ private:
 
     const QueueRef queue_;
     CURLM* const multi_;
-    std::map<curl_socket_t, Socket> sockets_;  // all that are open
+    std::map<curl_socket_t, Socket> sockets_;  // that the library waits for
+    std::set<curl_socket_t> connections_;      // all that are open
     std::map<CURL*, ExchangeRef> running_;
     struct Server {
         int running = 0;
