@@ -16,7 +16,6 @@ struct ElementStyle {
     litehtml::css_length &width, &height, &minHeight, &maxWidth, &maxHeight;
     litehtml::css_offsets& offsets;
     litehtml::css_margins &margins, &padding;
-    litehtml::css_borders& borders;
     litehtml::web_color& background;
 
     bool says(const char* name, const char* what) const {

@@ -282,9 +282,9 @@ void WebLayout::letGo(std::shared_ptr<WebLayout> layout) {
     });
 }
 
-static CGRect frameOf(const WebNode& node, const WebLayout& layout) {
+CGRect WebLayout::frameOf(const WebNode& node) const {
     CGRect frame;
-    for (const CGRect& rect : layout.placesOf(node)) frame = frame.isEmpty() ? rect : frame.unionWith(rect);
+    for (const CGRect& rect : placesOf(node)) frame = frame.isEmpty() ? rect : frame.unionWith(rect);
     return frame;
 }
 
@@ -294,7 +294,7 @@ WebLayout::Mark WebLayout::markAt(CGPoint point) const {
     if (point.y <= 0) return mark;  // whatever comes, the page begins there
     bool isFirst = true;
     for (const Place& place : placesIn({0, point.y, size().width, screen})) {
-        const CGRect frame = frameOf(*place.node, *this);
+        const CGRect frame = frameOf(*place.node);
         const bool isAtPoint = frame.y < point.y + line;  // the last such text lies in all others
         if (std::exchange(isFirst, false) || isAtPoint) mark = {place.node->id, point.x, point.y - frame.y, frame.height};
     }
@@ -304,7 +304,7 @@ WebLayout::Mark WebLayout::markAt(CGPoint point) const {
 CGPoint WebLayout::placeOf(const Mark& mark) const {
     const WebNode* node = page->node(mark.node);
     CGRect frame;
-    for (; node && frame.isEmpty(); node = node->parent) frame = frameOf(*node, *this);
+    for (; node && frame.isEmpty(); node = node->parent) frame = frameOf(*node);
     const double growth = mark.above > 0 && mark.height > 0 ? frame.height / mark.height : 1;
     return {mark.x, frame.y + mark.above * growth};
 }

@@ -59,6 +59,8 @@ public:
     virtual std::optional<Place> placeOf(const WebNode& control) const = 0;  // wherever that is
     virtual NSURL baseURL() const = 0;                                       // of its links
 
+    CGRect frameOf(const WebNode& node) const;  // around all its places
+
     /// What stands at some place, to be found again in another layout of the page, such as for a turned phone.
     struct Mark {
         uint32_t node = 0;

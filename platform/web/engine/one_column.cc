@@ -56,14 +56,12 @@ static void standInLine(const ElementStyle& style) {
     if (!isStill) return;
     const auto isFar = [](const litehtml::css_length& side) { return side.val() < -40; };
     auto& [left, top, right, bottom] = style.offsets;
-    auto& margins = style.margins;
     const bool isAside = style.element.get_visibility() != litehtml::visibility_visible || style.says("transform", "100%") || isFar(left) ||
-                         isFar(top) || isFar(right) || isFar(bottom) || (isFar(margins.left) && left.val() <= 0) ||
-                         (isFar(margins.right) && right.val() <= 0);
+                         isFar(top) || isFar(right) || isFar(bottom);
     if (isAside) style.display = litehtml::display_none;
     style.position = litehtml::element_position_relative;
     for (auto* side : {&left, &top, &right, &bottom}) side->predef(0);
-    margins = {};  // half its size may put a dialog into the middle
+    style.margins = {};  // half its size may put a dialog into the middle
     style.width.predef(0);
     grow(style);
 }

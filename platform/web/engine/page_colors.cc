@@ -94,7 +94,7 @@ static std::optional<litehtml::web_color> colorOf(const litehtml::element& eleme
 }
 
 void readColors(const ElementStyle& style) {
-    const litehtml::web_color none(0, 0, 0, 0), gray(128, 128, 128);
+    const litehtml::web_color none(0, 0, 0, 0);
     const auto known = [&](const char* property) { return colorOf(style.element, property); };
     style.background = known("background-color").value_or(none);
     if (style.background.alpha < 255) style.background = known("background-image").value_or(style.background);
@@ -105,10 +105,6 @@ void readColors(const ElementStyle& style) {
         const std::string text = isSeen ? format("rgba(%d,%d,%d,%.3f)", own->red, own->green, own->blue, own->alpha / 255.0) : "inherit";
         style.sheet.add_property("color", text.c_str(), nullptr, true, nullptr);
     }
-    auto& [left, top, right, bottom, radius] = style.borders;
-    for (const auto& [border, property] : {std::pair(&left, "border-left-color"), std::pair(&top, "border-top-color"),
-                                           std::pair(&right, "border-right-color"), std::pair(&bottom, "border-bottom-color")})
-        if (style.sheet.get_property(property)) border->color = known(property).value_or(gray);
 }
 
 }  // namespace dulm

@@ -140,7 +140,6 @@ protected:
                 .offsets = tag.*(&Colored::m_css_offsets),
                 .margins = tag.*(&Colored::m_css_margins),
                 .padding = tag.*(&Colored::m_css_padding),
-                .borders = tag.*(&Colored::m_css_borders),
                 .background = (tag.*(&Colored::m_bg)).m_color};
     }
 };
@@ -288,8 +287,6 @@ Reach settle(litehtml::element& element, int left, int top) {
     return holder->reach = reach;
 }
 
-CGRect rectFrom(const litehtml::position& place) { return {double(place.x), double(place.y), double(place.width), double(place.height)}; }
-
 }  // namespace
 
 std::shared_ptr<litehtml::element> makePageElement(const std::string& tag, const std::shared_ptr<litehtml::document>& document,
@@ -325,6 +322,8 @@ std::shared_ptr<litehtml::element> makePageControl(const std::shared_ptr<litehtm
 }
 
 void settlePage(litehtml::element& root) { settle(root, 0, 0); }
+
+CGRect rectFrom(const litehtml::position& place) { return {double(place.x), double(place.y), double(place.width), double(place.height)}; }
 
 std::vector<CGRect> placesOnPage(litehtml::element& element) {
     if (element.get_display() != litehtml::display_inline || element.is_replaced()) {

@@ -40,5 +40,6 @@ void settlePage(litehtml::element& root);
 
 /// On the page. One a line for what runs along with a text.
 std::vector<CGRect> placesOnPage(litehtml::element& element);
+CGRect rectFrom(const litehtml::position& place);
 
 }  // namespace dulm

@@ -18,10 +18,6 @@ struct PagePainter::Font {
     std::unordered_map<std::string, int> widths;
 };
 
-static CGRect rectOf(const litehtml::position& place) {
-    return {double(place.x), double(place.y), double(place.width), double(place.height)};
-}
-
 static UIColor inkOf(const litehtml::web_color& color) {
     return UIColor::colorWithRed(color.red / 255.0, color.green / 255.0, color.blue / 255.0, color.alpha / 255.0);
 }
@@ -53,7 +49,7 @@ bool PagePainter::addDrawing(const CGRect& rect, size_t letters) {
 }
 
 CGRect PagePainter::mirrored(const litehtml::position& place) const {
-    CGRect rect = rectOf(place);
+    CGRect rect = rectFrom(place);
     if (work_.mirror) rect.x = *work_.mirror - rect.maxX();
     return rect;
 }
@@ -132,9 +128,10 @@ void PagePainter::draw_list_marker(litehtml::uint_ptr, const litehtml::list_mark
 }
 
 void PagePainter::draw_background(litehtml::uint_ptr, const litehtml::background_paint& paint) {
-    const CGRect clip = rectOf(paint.clip_box);
+    const CGRect clip = rectFrom(paint.clip_box);
     if (!addDrawing(clip)) return;
-    if (paint.color.alpha) sheet_->fill(roundedPath(rectOf(paint.border_box).intersection(clip), paint.border_radius), inkOf(paint.color));
+    if (paint.color.alpha)
+        sheet_->fill(roundedPath(rectFrom(paint.border_box).intersection(clip), paint.border_radius), inkOf(paint.color));
     const auto shown = paint.image.empty() ? nullptr : picture(paint.image.c_str(), paint.baseurl.c_str());
     const CGSize tile{double(paint.image_size.width), double(paint.image_size.height)};
     if (!shown || tile.width < 1 || tile.height < 1) return;
@@ -158,7 +155,7 @@ void PagePainter::draw_background(litehtml::uint_ptr, const litehtml::background
 }
 
 void PagePainter::draw_borders(litehtml::uint_ptr, const litehtml::borders& borders, const litehtml::position& place, bool) {
-    const CGRect box = rectOf(place);
+    const CGRect box = rectFrom(place);
     if (!addDrawing(box)) return;
     const auto& [left, top, right, bottom, radius] = borders;
     const auto shows = [](const litehtml::border& side) { return side.width > 0 && side.style > litehtml::border_style_hidden; };
@@ -177,7 +174,7 @@ void PagePainter::draw_borders(litehtml::uint_ptr, const litehtml::borders& bord
 }
 
 void PagePainter::set_clip(const litehtml::position& place, const litehtml::border_radiuses& radius, bool validX, bool validY) {
-    CGRect rect = rectOf(place);
+    CGRect rect = rectFrom(place);
     if (!validX) rect.x = part_.x, rect.width = part_.width;
     if (!validY) rect.y = part_.y, rect.height = part_.height;
     sheet_->saveState();
