@@ -1,6 +1,7 @@
 #include "watch_link/data/data_transport.h"
 
 #include "foundation/categories/functional.h"
+#include "foundation/logging/log.h"
 #include "messages/link/sync_start.proto.h"
 #include "platform/base/text.h"
 #include "watch_link/data/link_files.h"
