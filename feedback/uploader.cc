@@ -6,6 +6,7 @@
 #include "messages/feedback/mobile_common.proto.h"
 #include "platform/base/retry.h"
 #include "platform/base/unset_clock.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
 #include "platform/system/phone_user.h"
@@ -132,13 +133,13 @@ static Result<std::string> writeArchiveFile(const Data& bytes, const std::string
 }
 
 void FKFeedbackReportUploader::persistArchivedReport(const Archived& report, Handler completionHandler) {
-    fileIOSchedulingFunction([report, bytes = report->fileContents(), folder = archiveDirectory(), path = report->path.value_or(""),
-                              handler = std::move(completionHandler)]() mutable {
-        mainQueue()->async([report, handler = std::move(handler), written = writeArchiveFile(bytes, folder, path)] {
-            if (written) report->path = *written;
-            handler(report, written.error());
-        });
-    });
+    const auto write = [bytes = report->fileContents(), folder = archiveDirectory(), path = report->path.value_or("")] {
+        return writeArchiveFile(bytes, folder, path);
+    };
+    fileIOSchedulingFunction(withAnswer(write, [report, handler = std::move(completionHandler)](const Result<std::string>& written) {
+        if (written) report->path = *written;
+        handler(report, written.error());
+    }));
 }
 
 // From the files to the service
@@ -152,13 +153,14 @@ void FKFeedbackReportUploader::uploadAllArchivedFeedbackReports() {
 }
 
 void FKFeedbackReportUploader::loadArchivedReportPaths(PathsHandler completionHandler) {
-    fileIOSchedulingFunction([folder = archiveDirectory(), handler = std::move(completionHandler)]() mutable {
-        const auto names = NSFileManager::defaultManager().list(folder);
+    const auto list = [folder = archiveDirectory()] { return NSFileManager::defaultManager().list(folder); };
+    const auto take = [folder = archiveDirectory(), handler = std::move(completionHandler)](const Result<std::vector<std::string>>& names) {
         std::vector<std::string> paths;
         for (const std::string& name : names.valueOr({}))
             if (name.ends_with(archiveExtension)) paths.push_back(pathAppending(folder, name));
-        mainQueue()->async([handler = std::move(handler), paths, error = names.error()] { handler(paths, error); });
-    });
+        handler(paths, names.error());
+    };
+    fileIOSchedulingFunction(withAnswer(list, take));
 }
 
 void FKFeedbackReportUploader::enqueuePaths(const std::vector<std::string>& paths) {
@@ -209,13 +211,12 @@ static NSError readArchiveFile(const Result<Data>& file, FKArchivedFeedbackRepor
 }
 
 void FKFeedbackReportUploader::loadArchivedReportAtPath(const std::string& path, Handler completionHandler) {
-    fileIOSchedulingFunction([path, handler = std::move(completionHandler)]() mutable {
-        mainQueue()->async([path, handler = std::move(handler), file = NSFileManager::defaultManager().read(path)] {
-            const auto report = make<FKArchivedFeedbackReport>();
-            report->path = path;
-            handler(report, readArchiveFile(file, *report));
-        });
-    });
+    const auto take = [path, handler = std::move(completionHandler)](const Result<Data>& file) {
+        const auto report = make<FKArchivedFeedbackReport>();
+        report->path = path;
+        handler(report, readArchiveFile(file, *report));
+    };
+    fileIOSchedulingFunction(withAnswer([path] { return NSFileManager::defaultManager().read(path); }, take));
 }
 
 void FKFeedbackReportUploader::uploadArchivedFeedbackReport(const Archived& report, Handler completionHandler) {
@@ -266,15 +267,15 @@ void FKFeedbackReportUploader::removeFile(const std::string& path) {
     auto& state = shared<FeedbackFiles>().files[path].state;
     if (state == FeedbackFile::Leaving) return;  // once: another report may get that path
     state = FeedbackFile::Leaving;
-    fileIOSchedulingFunction([self = strong(this), path]() mutable {
+    const auto remove = [path] {
         auto& files = NSFileManager::defaultManager();
-        const NSError kept = files.exists(path) ? files.remove(path).error() : NSError();
-        mainQueue()->async([self = std::move(self), path, kept] {
-            if (!kept) return void(shared<FeedbackFiles>().files.erase(path));
-            shared<FeedbackFiles>().files[path].state = FeedbackFile::Done;
-            self->tryAgainLater();
-        });
-    });
+        return files.exists(path) ? files.remove(path) : Result<>();
+    };
+    fileIOSchedulingFunction(withAnswer(remove, [self = strong(this), path](const Result<>& removed) {
+        if (removed) return void(shared<FeedbackFiles>().files.erase(path));
+        shared<FeedbackFiles>().files[path].state = FeedbackFile::Done;
+        self->tryAgainLater();
+    }));
 }
 
 }  // namespace dulm

@@ -129,6 +129,13 @@ TEST_F(FeedbackUploader, AReportThatCannotBeArchivedIsSentFromMemoryWithRetries)
     uploader()->uploadFeedbackReport(*reportSaying("no room"));
     world.run(1min);
     EXPECT_THAT(heardBy(services), ElementsAre("no room"));
+
+    world.expectComplaint("torn");
+    NSFileManager::defaultManager().setWriteFault(
+        [](const std::string& path) -> int { return path.ends_with(".fbr") ? throw std::runtime_error("torn") : 0; });
+    uploader()->uploadFeedbackReport(*reportSaying("torn"));
+    world.run(1min);
+    EXPECT_THAT(heardBy(services), ElementsAre("no room", "torn"));
 }
 
 TEST_F(FeedbackUploader, AReportWithNeitherRoomNorNetworkWaitsForTheFirstOfThem) {

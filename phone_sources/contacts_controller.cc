@@ -3,6 +3,7 @@
 #include "foundation/logging/log.h"
 #include "messages/contacts/contact2.proto.h"
 #include "platform/base/text.h"
+#include "platform/dispatch/with_answer.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/data/mirrored_items.h"
 
@@ -58,9 +59,7 @@ void BXEContactsController::synchronise() {
         retry_.stop();
         mirrorItems("/contacts2/contact/", *records);
     });
-    Process::current().background->async([book = addressBook_, send] {
-        mainQueue()->async([send = send, records = recordsOfAddressBook(*book)]() mutable { send(records); });
-    });
+    Process::current().background->async(withAnswer([book = addressBook_] { return recordsOfAddressBook(*book); }, send));
 }
 
 }  // namespace dulm

@@ -291,6 +291,35 @@ TEST_F(PhoneSources, TheWatchFollowsTheAddressBook) {
     EXPECT_THAT(contacts(), IsEmpty());
 }
 
+/// Whatever goes wrong in the middle of reading, the watch keeps what it has until that is over, and then follows again.
+TEST_F(PhoneSources, NoExceptionEndsTheWatchsPartInWhatThePhoneHas) {
+    const auto keepBoth = [](const std::string& name) {
+        keep(EKEventStore::folder(), "a.ics",
+             "BEGIN:VCALENDAR\nBEGIN:VEVENT\nDTSTART;VALUE=DATE:19990101\nRRULE:FREQ=DAILY\nSUMMARY:" + name +
+                 "\nEND:VEVENT\nEND:VCALENDAR\n");
+        keep(ABAddressBook::folder(), "a.vcf", "BEGIN:VCARD\nFN:" + name + "\nTEL:1\nEND:VCARD\n");
+    };
+    const auto calendar = make<BXEAppleCalendarController>();
+    const auto book = make<BXEContactsController>();
+    calendar->fetchCalendarEventsIfNecessary();
+    book->syncContactsIfNecessary();
+    keepBoth("Ann");
+    world.run();
+
+    world.expectComplaint("torn");
+    NSFileManager::defaultManager().setReadFault([](const std::string& path) -> int {
+        return path.ends_with("/a.ics") || path.ends_with("/a.vcf") ? throw std::runtime_error("torn") : 0;
+    });
+    keepBoth("Ben");
+    world.run(1h);
+    EXPECT_THAT(titles(), ElementsAre("Ann"));
+    EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Ann")));
+    NSFileManager::defaultManager().setReadFault(nullptr);
+    world.run(5min);
+    EXPECT_THAT(titles(), ElementsAre("Ben"));
+    EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Ben")));
+}
+
 TEST_F(PhoneSources, DictatedWordsCanAddNoHeaderAndNoRecipient) {
     auto& mail = BXEZirpoService::sharedInstance();
     const auto send = [&](const std::string& address, const std::string& name, const std::string& subject) {

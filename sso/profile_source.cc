@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "foundation/config/hosts.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
 #include "sso/error.h"
@@ -245,13 +246,6 @@ void SSOProfileSource::requestLatestImage(ItemType type, const SSOIdentity::Ref&
     requestImage(type, profile, weakly(this, arrived));
 }
 
-static void decodeProfileImage(const Data& data, const NSError& ifNone, const ResultCallback<ProfileImage>& callback) {
-    Process::current().global->async([=] {
-        const auto image = UIImage::imageWithData(data, UIDevice::current().screenScale);
-        answerOnMainQueue(callback, image ? image : ifNone);
-    });
-}
-
 void SSOProfileSource::requestImage(ItemType type, const SSOProfile& profile, ResultCallback<Image> callback) {
     const SSOErrorCode none = type == ItemType::CoverImage ? SSOErrorCode::NoCoverImage : SSOErrorCode::NoProfileImage;
     std::string url = imageURLStringForItemType(type, profile);
@@ -265,7 +259,9 @@ void SSOProfileSource::requestImage(ItemType type, const SSOProfile& profile, Re
     SSOService::setFetcherToCallBackOnMainQueue(*fetcher);
     fetcher->beginFetchWithCompletionHandler([none, callback](auto& data, auto& error) {
         if (error) return callback(error);
-        decodeProfileImage(data.value_or(Data()), SSOError::error(none), callback);
+        const auto decode = [bytes = data.value_or(Data())] { return UIImage::imageWithData(bytes, UIDevice::current().screenScale); };
+        const auto take = [none, callback](const Result<Image>& image) { callback(image ? image : SSOError::error(none)); };
+        Process::current().global->async(withAnswer(decode, take));
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "api_client/common/json_values.h"
 #include "api_client/jsonrpc/service.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/json.h"
 #include "platform/system/notification_center.h"
 
@@ -90,10 +91,10 @@ void PWXServiceTicket::didFetch(const Fetch& fetch, const FetchedReply& reply) {
     NSNotificationCenter::defaultCenter().post(kPWXServiceTicketParsingStartedNotification, self);
     Job parse = [self, fetch, reply, isWrapped = service->isRESTDataWrapperRequired(), goBack = wayBackToCallbacks(*service)] {
         if (self->isCancelled()) return;
-        goBack([self, completion = fetch.completion, parsed = self->parse(fetch, reply, isWrapped)] {
+        goBack([self, completion = fetch.completion, parsed = resultOf([&] { return self->parse(fetch, reply, isWrapped); })] {
             if (self->isCancelled()) return;
             NSNotificationCenter::defaultCenter().post(kPWXServiceTicketParsingStoppedNotification, self);
-            self->handleParsedObject(completion, parsed);
+            self->handleParsedObject(completion, parsed ? *parsed : Parsed{nullptr, parsed.error()});
         });
     };
     if (const QueueRef queue = service->parseQueue()) return queue->async(std::move(parse));

@@ -2,6 +2,7 @@
 
 #include "api_client/common/json_values.h"
 #include "api_client/rest/service.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/json.h"
 #include "platform/system/notification_center.h"
 
@@ -103,7 +104,7 @@ void PWXDServiceTicket::didFetch(const Fetch& fetch, const FetchedReply& reply) 
 
     postOnMainThread(kPWXDServiceTicketParsingStartedNotification);
     NSNotificationCenter::defaultCenter().post(kPWXDServiceTicketParsingStartedForTestNotification, strong(this));
-    const auto parsed = parse(fetch, reply, service->dataWrapperRequired());
+    const auto parsed = resultOf([&] { return parse(fetch, reply, service->dataWrapperRequired()); });
     postOnMainThread(kPWXDServiceTicketParsingStoppedNotification);
     handleParsedObject(fetch, parsed);
 }

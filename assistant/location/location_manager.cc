@@ -6,6 +6,7 @@
 #include "assistant/location/location_categories.h"
 #include "foundation/config/flags.h"
 #include "foundation/logging/log.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/phone_user.h"
 
@@ -118,10 +119,10 @@ void JEULocationManager::vrnLocationManagerDidChangeAuthorizationStatus(VRNLocat
 
 /// Asking the system may be slow, so that its answer can be older than a change that it has told meanwhile.
 void JEULocationManager::refreshAuthorizationStatus() {
-    const auto store = weakly(this, [this, changes = statusChanges_](CLAuthorizationStatus status) {
-        if (changes == statusChanges_) lastKnownAuthorizationStatus_ = status;
+    const auto store = weakly(this, [this, changes = statusChanges_](const Result<CLAuthorizationStatus>& status) {
+        if (status && changes == statusChanges_) lastKnownAuthorizationStatus_ = *status;
     });
-    Process::current().background->async([store] { mainQueue()->async(std::bind(store, CLLocationManager::authorizationStatus())); });
+    Process::current().background->async(withAnswer(CLLocationManager::authorizationStatus, store));
 }
 
 // Updates and their accuracy

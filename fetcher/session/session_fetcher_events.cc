@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "fetcher/session/class_state.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
 
 namespace dulm {
@@ -70,13 +71,13 @@ void BVKSessionFetcher::didReceiveChallenge(const Session&, const Task& task, co
     if (!trust) return completion(NSURLSessionAuthChallengePerformDefaultHandling, nullptr);
     if (allowInvalidServerCertificates()) return completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>(trust));
     process_.global->async([classState = class_, trust, completion] {
-        SecTrustResultType result = kSecTrustResultInvalid;
-        OSStatus status = 0;
-        {
+        const auto isTrusted = resultOf([&] {
+            SecTrustResultType result = kSecTrustResultInvalid;
             std::lock_guard guard(classState->trustEvaluation);
-            status = SecTrustEvaluate(trust, result);
-        }
-        if (status == 0 && (result == kSecTrustResultProceed || result == kSecTrustResultUnspecified))
+            const OSStatus status = SecTrustEvaluate(trust, result);
+            return status == 0 && (result == kSecTrustResultProceed || result == kSecTrustResultUnspecified);
+        });
+        if (isTrusted.valueOr(false))
             completion(NSURLSessionAuthChallengeUseCredential, make<NSURLCredential>(trust));
         else
             completion(NSURLSessionAuthChallengeCancelAuthenticationChallenge, nullptr);

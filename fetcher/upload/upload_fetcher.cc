@@ -5,6 +5,7 @@
 #include "fetcher/session/user_agent.h"
 #include "fetcher/session/waiting.h"
 #include "platform/base/encoding.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/notification_center.h"
 
@@ -226,7 +227,7 @@ void BVKSessionUploadFetcher::generateChunkSubdataWithOffset(int64_t offset, int
         return response(data->subdata(size_t(offset), size_t(length)), {});
     }
     Process::current().global->async([self = strong(this), offset, length, response] {
-        const auto bytes = self->readFile(offset, length);
+        const auto bytes = resultOf([&] { return self->readFile(offset, length); });
         response(bytes ? std::optional(*bytes) : std::nullopt, bytes.error());
     });
 }

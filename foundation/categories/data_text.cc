@@ -1,5 +1,7 @@
 #include "foundation/categories/data_text.h"
 
+#include "platform/dispatch/with_answer.h"
+
 namespace dulm {
 
 std::optional<std::string> bxr_stringWithEncoding(const Data& data, NSStringEncoding encoding) {
@@ -22,7 +24,7 @@ std::optional<Data> jeu_dataWithContentsOfURL(const std::string& url, Duration t
     auto download = std::make_shared<Download>();
     Process::current().global->async([download, url] {
         const auto& read = shared<URLContents>().read;
-        auto data = read ? read(url) : std::nullopt;
+        auto data = read ? resultOf([&] { return read(url); }).valueOr(std::nullopt) : std::nullopt;
         std::lock_guard guard(download->lock);
         download->data = std::move(data);
         download->ended = true;

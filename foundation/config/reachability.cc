@@ -1,6 +1,7 @@
 #include "foundation/config/reachability.h"
 
 #include "foundation/logging/log.h"
+#include "platform/dispatch/with_answer.h"
 
 namespace dulm {
 
@@ -18,16 +19,15 @@ void VRNReachability::startWithCompletionHandler(std::function<void()> handler) 
             PhoneNetwork::current().watch(strong(this), hostName_, weakly(this, [this](uint32_t flags) { callbackWithFlags(flags); }));
         if (!monitoring_) logError("Unable to schedule reachability in runloop");
     }
-    Process::current().global->async([this, self = strong(this), handler] {
-        const auto flags = PhoneNetwork::current().flags(hostName_);
-        mainQueue()->async([this, self, handler, flags] {
-            if (!flags)
-                logError("Unable to get initial reachability flags");
-            else if (!hasPostedNotification_)  // else newer ones have come meanwhile
-                reachabilityFlags_ = *flags;
-            if (handler) handler();
-        });
-    });
+    const auto take = [this, self = strong(this), handler](const Result<std::optional<uint32_t>>& answer) {
+        const auto flags = answer.valueOr(std::nullopt);
+        if (!flags)
+            logError("Unable to get initial reachability flags");
+        else if (!hasPostedNotification_)  // else newer ones have come meanwhile
+            reachabilityFlags_ = *flags;
+        if (handler) handler();
+    };
+    Process::current().global->async(withAnswer([host = hostName_] { return PhoneNetwork::current().flags(host); }, take, mainQueue()));
 }
 
 void VRNReachability::stop() {

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/dispatch/testing/world.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/testing/limits.h"
 
 namespace dulm {
@@ -112,6 +113,31 @@ TYPED_TEST(Dispatch, AnExceptionEndsItsJobOnly) {
     const auto timer = mainQueue()->after(
         1ms, [&] { throw std::runtime_error("torn " + std::to_string(++fired)); }, 1ms);
     EXPECT_TRUE(world.runUntil([&] { return fired >= 3; }));
+}
+
+TYPED_TEST(Dispatch, WhoeverWaitsForWorkHearsOfItsEndWhateverItMeets) {
+    TypeParam world;
+    world.expectComplaint("torn");
+    struct Held : NSObject {
+        ~Held() override { EXPECT_TRUE(isMainThread()); }
+    };
+    const std::pair<std::function<Result<std::string>()>, const char*> cases[] = {
+        {[] { return std::string("read"); }, "read"},
+        {[] {
+             return NSError("disk", 5, {{NSError::localizedDescriptionKey, "refused"}});
+         },
+         "refused"},
+        {[]() -> std::string { throw std::runtime_error("torn"); }, "torn"}};
+    for (const auto& [work, expected] : cases) {
+        std::string heard;
+        const auto take = [&](const Result<std::string>& result) {
+            EXPECT_TRUE(mainQueue()->isCurrent());
+            heard = result ? *result : result.error().localizedDescription();
+        };
+        world.phone.background->async(withAnswer([work = work, held = make<Held>()] { return work(); }, take));
+        EXPECT_TRUE(world.runUntil([&] { return !heard.empty(); }));
+        EXPECT_EQ(heard, expected);
+    }
 }
 
 TYPED_TEST(Dispatch, OnlySoManyBlockingJobsRunSideBySideAndTheRestFollow) {

@@ -5,6 +5,7 @@
 
 #include <system_error>
 
+#include "platform/dispatch/with_answer.h"
 #include "platform/sockets/machine_network.h"
 
 namespace dulm {
@@ -30,9 +31,8 @@ void Network::setCurrent(std::shared_ptr<Network> network) {
 }
 
 void Network::resolve(const std::string& host, const QueueRef& queue, Resolved resolved) {
-    Process::current().global->async([self = strong(this), host, queue, resolved = std::move(resolved)]() mutable {
-        queue->async([answer = self->lookUp({host}).valueOr({}), resolved = std::move(resolved)] { resolved(answer.addresses); });
-    });
+    const auto take = [resolved = std::move(resolved)](const Result<HostAnswer>& answer) { resolved(answer.valueOr({}).addresses); };
+    Process::current().global->async(withAnswer([self = strong(this), host] { return self->lookUp({host}); }, take, queue));
 }
 
 NSError socketError(int errorNumber) {

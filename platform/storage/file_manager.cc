@@ -181,6 +181,10 @@ bool NSFileManager::isFolder(const std::string& path) {
 }
 
 Result<Data> NSFileManager::read(const std::string& path) {
+    std::unique_lock guard(mutex_);
+    const auto fault = readFault_;
+    guard.unlock();
+    if (const int refused = fault ? fault(path) : 0) return fileError(refused, path, false);
     const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
     struct stat status;
     if (file.number < 0 || ::fstat(file.number, &status) != 0) return fileError(errno, path, false);
@@ -372,6 +376,11 @@ NSError NSFileManager::setAside(const std::string& path, const NSError& reason, 
 void NSFileManager::setWriteFault(std::function<int(const std::string&)> fault) {
     std::lock_guard guard(mutex_);
     writeFault_ = std::move(fault);
+}
+
+void NSFileManager::setReadFault(std::function<int(const std::string&)> fault) {
+    std::lock_guard guard(mutex_);
+    readFault_ = std::move(fault);
 }
 
 Result<std::map<std::string, Data>> readFilesOfKind(const std::string& folder, std::string_view extension) {

@@ -95,6 +95,7 @@ public:
     /// For tests: asked before every write of bytes, also through file handles and streams. What it answers, if not 0, is
     /// the system's error number (such as ENOSPC) with which the write fails.
     void setWriteFault(std::function<int(const std::string& path)> fault);
+    void setReadFault(std::function<int(const std::string& path)> fault);  // the same for files that are read as a whole
 
 private:
     friend class NSFileHandle;
@@ -107,7 +108,7 @@ private:
     bool throwaway_;                               // what to choose when home is asked for and not set
     std::map<uint64_t, std::string> protections_;  // by file number, where the disk keeps no attributes
     std::string throwawayFolder_;                  // to be removed in the end
-    std::function<int(const std::string&)> writeFault_;
+    std::function<int(const std::string&)> writeFault_, readFault_;
 };
 
 /// The error of a failed system call on a file.

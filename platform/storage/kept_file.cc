@@ -1,5 +1,6 @@
 #include "platform/storage/kept_file.h"
 
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/cocoa_error.h"
 #include "platform/storage/keyed_archive.h"
 #include "platform/storage/property_list.h"
@@ -22,11 +23,12 @@ bool KeptFile::read() {
     std::lock_guard guard(lock_);
     if (isRead_ || isTakingIn_) return true;
     isTakingIn_ = true;  // and so hears of changes, but isn't asked for what it hasn't got yet
-    auto found = NSFileManager::defaultManager().readOrSetAside(path, [this](const Data& bytes) {
+    const auto takeIn = [this](const Data& bytes) {
         auto value = functions_.format.decode(bytes);
         if (value && !functions_.takeIn(*value)) value = cocoaError(NSFileManager::ReadCorrupt, "it holds something else");
         return value;
-    });
+    };
+    auto found = resultOf([&] { return NSFileManager::defaultManager().readOrSetAside(path, takeIn); });
     isTakingIn_ = false;
     if (!found) {
         tryAgainLater("can't be read now, and stays as it is", found.error());
@@ -42,7 +44,7 @@ void KeptFile::nowKnown(std::optional<Value> onDisk) {
     retry_.stop();
     if (!whenRead_.empty())
         queue()->async([jobs = std::exchange(whenRead_, {})] {
-            for (const Job& job : jobs) job();
+            for (const Job& job : jobs) std::ignore = resultOf(job);
         });
     if (changes_ != saved_) saveSoon();
 }

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "platform/dispatch/with_answer.h"
 #include "platform/streams/tls_connection.h"
 #include "platform/system/network_settings.h"
 
@@ -35,15 +36,13 @@ void SocketStreams::open() {
     if (state_ != State::New) return;
     state_ = State::Opening;
     queue_ = RunLoop::current().queue();
-    const auto answered = weakly(this, [this](const Result<HostAnswer>& answer) { lookedUp(answer); });
-    const auto answer = [queue = queue_, answered](const Result<HostAnswer>& found) {
-        queue->async([answered = answered, found]() mutable { answered(found); });
-    };
     if (const auto led = NetworkSettings::current().destination(host_, port_)) {
         port_ = led->port;
-        return answer(HostAnswer{{led->address}});
+        return queue_->async(weakly(this, [this, led] { lookedUp(HostAnswer{{led->address}}); }));
     }
-    Process::current().global->async([network = Network::current(), host = host_, answer] { answer(network->lookUp({host})); });
+    const auto answered = weakly(this, [this](const Result<HostAnswer>& answer) { lookedUp(answer); });
+    Process::current().global->async(
+        withAnswer([network = Network::current(), host = host_] { return network->lookUp({host}); }, answered, queue_));
 }
 
 void SocketStreams::lookedUp(const Result<HostAnswer>& answer) {

@@ -1,6 +1,7 @@
 #include "platform_utils/audio/audio_player.h"
 
 #include "foundation/logging/log.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
 
 namespace dulm {
@@ -84,10 +85,9 @@ void VRNAudioPlayer::playAsynchronously(bool asynchronously, Completion completi
     }
     state_ = State::Starting;
     completion_ = nullptr;
-    Process::current().background->async([self = alive, completion = std::move(completion)]() mutable {
-        const bool plays = self->startQueue();
-        mainQueue()->async([self = std::move(self), plays, completion = std::move(completion)] { self->didStart(plays, completion); });
-    });
+    Process::current().background->async(withAnswer(
+        [this, alive] { return startQueue(); },
+        [this, alive, completion = std::move(completion)](const Result<bool>& plays) { didStart(plays.valueOr(false), completion); }));
 }
 
 bool VRNAudioPlayer::startQueue() {

@@ -1,5 +1,6 @@
 #include "platform_utils/images/network_image.h"
 
+#include "platform/dispatch/with_answer.h"
 #include "platform/graphics/context.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/device.h"
@@ -192,8 +193,11 @@ bool VRNNetworkImage::fetch(Picture& picture) {
     const auto decode = [self = weak(this), &picture, main = mainQueue(), scale = UIDevice::current().screenScale,
                          maxSize = picture.maxSize,
                          transparent = allowTransparentResize](const std::optional<Data>& data, const NSError& error) {
-        auto image = data && !error ? UIImage::imageWithData(*data, scale).valueOr(nullptr) : nullptr;
-        if (image) image = resampleImage(std::move(image), maxSize, transparent);
+        const auto readImage = [&]() -> std::shared_ptr<UIImage> {
+            const auto whole = data && !error ? UIImage::imageWithData(*data, scale).valueOr(nullptr) : nullptr;
+            return whole ? resampleImage(whole, maxSize, transparent) : nullptr;
+        };
+        const auto image = resultOf(readImage).valueOr(nullptr);
         main->async([self, &picture, image, data, error, maxSize] {
             if (const auto alive = self.lock()) alive->fetchDidFinish(picture, image, data, error, maxSize);
         });

@@ -1,5 +1,6 @@
 #include "platform_utils/images/network_image_fetcher.h"
 
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
 #include "platform_utils/images/image_download.h"
 
@@ -48,10 +49,14 @@ std::optional<Data> VRNNetworkImageFetcher::cachedData(const NSURL& url) {
     return cache && url ? cache->cachedDataForKey(url.absoluteString()) : std::nullopt;
 }
 
+std::shared_ptr<UIImage> VRNNetworkImageFetcher::imageOf(const Data& data) const {
+    return resultOf([&] { return imageClass(data); }).valueOr(nullptr);
+}
+
 std::shared_ptr<UIImage> VRNNetworkImageFetcher::cachedImageForURL(const NSURL& url) {
     std::shared_ptr<UIImage> image;
     dispatchSync([&] {
-        if (const auto data = cachedData(url)) image = imageClass(*data);
+        if (const auto data = cachedData(url)) image = imageOf(*data);
     });
     return image;
 }
@@ -89,7 +94,7 @@ bool VRNNetworkImageFetcher::fetchImageURL(const NSURL& url, std::shared_ptr<NSO
 void VRNNetworkImageFetcher::beginFetch(const FetchRef& fetch) {
     if (!isInProgress(fetch)) return;
     const auto kept = cachedData(fetch->url);
-    if (auto image = kept ? imageClass(*kept) : nullptr) return deliver(fetch, std::move(image), {});
+    if (auto image = kept ? imageOf(*kept) : nullptr) return deliver(fetch, std::move(image), {});
     beginImageDownload(fetch->download, [this, weakFetch = std::weak_ptr(fetch)](auto& data, auto& error) {
         if (const auto alive = weakFetch.lock()) finishFetch(alive, data, error);
     });
@@ -108,7 +113,7 @@ static bool arrivedWhole(const Data& data, const NSURL& url) {
 
 void VRNNetworkImageFetcher::finishFetch(const FetchRef& fetch, const std::optional<Data>& data, const NSError& error) {
     if (!data || error) return deliver(fetch, nullptr, error);
-    auto image = !shouldValidateImageData || arrivedWhole(*data, fetch->url) ? imageClass(*data) : nullptr;
+    auto image = !shouldValidateImageData || arrivedWhole(*data, fetch->url) ? imageOf(*data) : nullptr;
     if (!image) return deliver(fetch, nullptr, NSError("NSCocoaErrorDomain", notAnImageError));
     if (cache) cache->storeCachedData(data, fetch->url.absoluteString());
     deliver(fetch, std::move(image), {});

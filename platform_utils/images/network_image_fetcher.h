@@ -45,6 +45,7 @@ private:
     struct Fetch;
     using FetchRef = std::shared_ptr<Fetch>;
     std::optional<Data> cachedData(const NSURL& url);
+    std::shared_ptr<UIImage> imageOf(const Data& data) const;
     void beginFetch(const FetchRef& fetch);
     void finishFetch(const FetchRef& fetch, const std::optional<Data>& data, const NSError& error);
     void deliver(const FetchRef& fetch, std::shared_ptr<UIImage> image, const NSError& error);

@@ -2,6 +2,7 @@
 
 #include "foundation/categories/url_arguments.h"
 #include "foundation/config/hosts.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/ui/gesture_recognizer.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/kit/core/icon.h"
@@ -65,16 +66,15 @@ void SSOFastSetupHeaderView::updateWithPhoto(std::string url, const std::string&
     photoView_->setImage(nullptr);
     const auto fetcher = SSOService::fetcherWithRequest(make<NSMutableURLRequest>(NSURL::fromString(url)), *configuration_);
     fetcher->setComment(format("SSO image %@", identifier));
-    const std::function<void(const std::shared_ptr<UIImage>&)> arrived = weakly(this, [=, this](const std::shared_ptr<UIImage>& photo) {
-        cachedImages_[url] = photo;
-        if (url == latestPhotoURL_) showPhoto(photo, identifier);
+    const auto arrived = weakly(this, [=, this](const Result<std::shared_ptr<UIImage>>& photo) {
+        if (!photo) return;
+        cachedImages_[url] = *photo;
+        if (url == latestPhotoURL_) showPhoto(*photo, identifier);
     });
     fetcher->beginFetchWithCompletionHandler([arrived](const std::optional<Data>& data, const NSError& error) {
         if (error || !data) return;
-        Process::current().global->async([arrived, bytes = *data] {
-            const auto photo = UIImage::imageWithData(bytes, UIDevice::current().screenScale).valueOr(nullptr);
-            if (photo) mainQueue()->async([arrived, photo] { arrived(photo); });
-        });
+        const auto decode = [bytes = *data] { return UIImage::imageWithData(bytes, UIDevice::current().screenScale); };
+        Process::current().global->async(withAnswer(decode, arrived));
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/data/sqlite.h"
 #include "platform/base/text.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
 #include "tag_manager/base/boolean.h"
 #include "tag_manager/base/log.h"
@@ -184,12 +185,13 @@ void TAGDataLayerPersistentStoreImpl::saveKeyValues(const std::vector<TAGKeyValu
 
 void TAGDataLayerPersistentStoreImpl::loadSaved(Callback onKeyValuesLoaded) {
     operationQueue_->async([self = strong(this), onKeyValuesLoaded = std::move(onKeyValuesLoaded)] {
-        std::vector<TAGKeyValue> entries;
-        if (DataLayerTable table; table.openDatabaseAndInitStatements(self->databaseName_)) {
+        const auto load = [&] {
+            DataLayerTable table;
+            if (!table.openDatabaseAndInitStatements(self->databaseName_)) return std::vector<TAGKeyValue>();
             table.deleteExpiredEntries();
-            entries = table.loadEntries();
-        }
-        onKeyValuesLoaded(entries);
+            return table.loadEntries();
+        };
+        onKeyValuesLoaded(resultOf(load).valueOr({}));
     });
 }
 

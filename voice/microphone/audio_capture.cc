@@ -2,6 +2,7 @@
 
 #include "foundation/logging/log.h"
 #include "platform/audio/audio_session.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 
@@ -165,10 +166,10 @@ void PNTAudioCapture::startCapture() {
     ring_->tellFeeder(&SliceRing::isFeeding, true);
     logAudioDebug("startCapture: invoke captureDidStart: on delegate %@", delegate());
     if (const auto listener = delegate()) listener->captureDidStart(*this);
-    Process::current().global->async([self = strong(this), number]() mutable {
-        self->startAudioUnit(number);
-        mainQueue()->async([last = std::move(self)] {});  // so that the capture always ends on the main thread
-    });
+    const auto isOver = [self = strong(this), number](const Result<>& outcome) {
+        if (!outcome) self->didFailToStart(number);
+    };
+    Process::current().global->async(withAnswer([this, number] { startAudioUnit(number); }, isOver, mainQueue()));
 }
 
 void PNTAudioCapture::startAudioUnit(uint32_t number) {

@@ -221,6 +221,10 @@ TEST_F(VoiceActions, AnswersAnAgendaFromTheChosenCalendar) {
     EXPECT_EQ(tea->startTime()->data(),
               fromText<OBRCalendarDateTime>("time_ms: 1625151600000 offset_ms: 7200000 time_unspecified: false")->data());
     EXPECT_THAT(tea->subtitle()->textSegmentArray().vector(), ElementsAre("Café Rex"));
+
+    expectComplaint("torn");
+    NSFileManager::defaultManager().setReadFault([](auto&) -> int { throw std::runtime_error("torn"); });
+    EXPECT_THAT(titles(0, ""), IsEmpty());  // and is shown
 }
 
 TEST(ReminderLocation, IsTheOnlyOneOnceItIsSet) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "foundation/categories/text_additions.h"
-#include "foundation/logging/log.h"
 #include "platform/text/time_zone.h"
 #include "platform/text/unicode.h"
 
@@ -21,14 +20,12 @@ static bool eventMatchesContent(const EKEvent& event, const OBRCalendarQuery& qu
            std::any_of(event.attendees.begin(), event.attendees.end(), mentionsIt);
 }
 
-std::vector<std::shared_ptr<OBRAgendaItem>> agendaItemsMatchingCalendarQuery(const EKEventStore& store, const OBRCalendarQuery& query) {
+Result<std::vector<std::shared_ptr<OBRAgendaItem>>> agendaItemsMatchingCalendarQuery(const EKEventStore& store,
+                                                                                     const OBRCalendarQuery& query) {
     const auto dateOf = [](int64_t milliseconds) { return Date::since1970(double(milliseconds / 1000)); };
     const Date earliest = dateOf(query.earliestStartTimeMs());
     auto events = store.eventsMatching(earliest, dateOf(query.latestStartTimeMs()));
-    if (!events) {
-        logError("The calendar can't be read for the watch's agenda: %@", events.error());
-        return {};
-    }
+    if (!events) return events.error();
     std::erase_if(*events, [&](const EKEvent& event) { return event.startDate < earliest || !eventMatchesContent(event, query); });
     std::stable_sort(events->begin(), events->end(), startsEarlier);
     events->resize(std::min(events->size(), query.hasMaxResults() ? size_t(query.maxResults()) : usualMostAgendaItems));

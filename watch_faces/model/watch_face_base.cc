@@ -2,6 +2,7 @@
 
 #include "foundation/drawing/web_colors.h"
 #include "foundation/web/network_errors.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
 #include "platform_utils/images/image_download.h"
@@ -49,11 +50,12 @@ Stream<BXRWatchFacePreviewImage::Ref> BXRWatchFaceBase::previewImageStream() {
 void BXRWatchFaceBase::initializePreviewImageWithCachedImageOrFetch(const std::optional<Data>& picture) {
     setPreviewImage(BXRWatchFacePreviewImage::placeholderImage());
     if (!picture) return fetchPreviewImage();
-    const auto show = [this](std::shared_ptr<UIImage> image) { image ? showPreviewImage(std::move(image)) : fetchPreviewImage(); };
-    VRNNetworkImageFetcher::dispatchAsync(
-        [bytes = *picture, pixels = inPixels(largestPreviewSize), main = mainQueue(), show = weakly(this, show)] {
-            main->async([show, image = imageForPlace(bytes, pixels)]() mutable { show(image); });
-        });
+    const auto show = [this](const Result<std::shared_ptr<UIImage>>& kept) {
+        const auto image = kept.valueOr(nullptr);
+        image ? showPreviewImage(image) : fetchPreviewImage();
+    };
+    const auto decode = [bytes = *picture, pixels = inPixels(largestPreviewSize)] { return imageForPlace(bytes, pixels); };
+    VRNNetworkImageFetcher::dispatchAsync(withAnswer(decode, weakly(this, show)));
 }
 
 void BXRWatchFaceBase::fetchPreviewImage() {

@@ -4,6 +4,7 @@
 
 #include "net/base/registry_controlled_domains/registry_controlled_domain.h"
 #include "platform/base/text.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/text/foreign_text.h"
 
 namespace dulm {
@@ -116,20 +117,18 @@ static std::shared_ptr<UIImage> withoutSparePixels(const std::shared_ptr<UIImage
 /// On another thread: a photo takes a while.
 void PageResources::decode(const Name& name) {
     ++decoding_;
-    decoder_->async([main = mainQueue(), self = weak(this), name, data = Data(std::exchange(resources_[name].bytes, "")),
-                     pixelsLeft = std::weak_ptr(pixelsLeft_)] {
+    const auto decode = [data = Data(std::exchange(resources_[name].bytes, "")), pixelsLeft = std::weak_ptr(pixelsLeft_)] {
         const auto left = pixelsLeft.lock();
         const auto picture = left ? withoutSparePixels(imageWithin(*left, data).valueOr(nullptr)) : nullptr;
         if (picture) *left -= std::min(*left, picture->bitmap()->pixels.size());
-        main->async([self, name, picture] {
-            const auto alive = self.lock();
-            if (!alive) return;
-            --alive->decoding_;
-            alive->resources_[name].picture = picture;
-            alive->resources_[name].isThere = true;
-            alive->tellLater();
-        });
-    });
+        return picture;
+    };
+    decoder_->async(withAnswer(decode, weakly(this, [this, name](const Result<std::shared_ptr<UIImage>>& picture) {
+                                   --decoding_;
+                                   resources_[name].picture = picture.valueOr(nullptr);
+                                   resources_[name].isThere = true;
+                                   tellLater();
+                               })));
 }
 
 /// Many come one after the other, and laying out takes a while: the more often, the rarer, but what comes last isn't waited for.
