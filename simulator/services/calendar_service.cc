@@ -116,6 +116,7 @@ CalendarService::CalendarService(Services& all)
 
 std::vector<CalendarService::Plan> CalendarService::plansOf(const std::string& email, Date from, Date to) const {
     std::vector<Plan> plans;
+    if (withoutPlans.contains(email)) return plans;
     for (const auto& [habit, span] : timesBetween(from, to, email, WireDates{zone()}))
         plans.push_back({habit->summary, span.start, span.start + span.length});
     return plans;
@@ -138,7 +139,7 @@ Result<Value> CalendarService::listEvents(const std::string& email, const Value&
     const auto to = params["timeMax"].isNull() ? *from + longestCalendarWindow : momentOnTheWire(params["timeMax"].string());
     if (!to || *to < *from) return invalid("timeMax");
 
-    auto page = pageOf(eventsBetween(*from, *to, email, dates), "items", params);
+    auto page = pageOf(withoutPlans.contains(email) ? Array() : eventsBetween(*from, *to, email, dates), "items", params);
     if (!page) return page.error();
     page->merge(primaryCalendarOf(email, zone()));
     page->emplace("kind", "calendar#events");

@@ -1,4 +1,6 @@
 #pragma once
+#include <set>
+
 #include "platform/text/time_zone.h"
 #include "simulator/services/json_rpc_service.h"
 
@@ -17,6 +19,7 @@ public:
     std::vector<Plan> plansOf(const std::string& email, Date from, Date to) const;
 
     std::optional<NSTimeZone> timeZone;  // the calendars' own; none: this machine's
+    std::set<std::string> withoutPlans;  // the addresses of users who have cancelled all of theirs
 
 private:
     bool knowsVersion(const std::string& apiVersion) const override { return apiVersion == "v3"; }

@@ -14,16 +14,20 @@ static int64_t millisecondsNow() { return int64_t(Date::now().since1970() * 1000
 LocationService::LocationService(Services& all)
     : JSONRPCService(all, "locations", {hosts::apis, "userlocation.", hosts::https(hosts::apis, "/auth/userlocation.reporting")}) {}
 
+/// Each change has a time of its own: by that, phones tell whether they know the latest.
+void LocationService::stamp(Account& account) { account.changed = std::max(millisecondsNow(), account.changed + 1); }
+
 void LocationService::switchReporting(const User& user, bool on) {
     Account& account = accounts_[user.email];
     account.reportsFromNewDevices = on;
     for (auto& [tag, device] : account.devices) device.isReporting = on;
-    account.changed = millisecondsNow();
+    stamp(account);
 }
 
 void LocationService::switchHistory(const User& user, bool on) {
-    accounts_[user.email].hasHistory = on;
-    accounts_[user.email].changed = millisecondsNow();
+    Account& account = accounts_[user.email];
+    account.hasHistory = on;
+    stamp(account);
 }
 
 bool LocationService::isReporting(const User& user) {
@@ -50,7 +54,7 @@ static std::string mistakeIn(const Value& params) {
 Result<Value> LocationService::call(const std::string& email, const std::string& method, const Value& params) {
     if (const std::string mistake = mistakeIn(params); !mistake.empty()) return invalid(mistake);
     Account& account = accounts_[email];
-    if (account.changed == 0) account.changed = millisecondsNow();  // newer than what phones know from before a restart
+    if (account.changed == 0) stamp(account);  // newer than what phones know from before a restart
     Device& device =
         account.devices.try_emplace(params["deviceTag"].int64(), Device{.isReporting = account.reportsFromNewDevices}).first->second;
     device.name = params["devicePrettyName"].string();
@@ -126,7 +130,7 @@ Result<Value> LocationService::changeSettings(Account& account, Device& device, 
 
     for (const auto& [key, place] : switches)
         if (!wanted[key].isNull()) *place.second = wanted[key].boolean();
-    account.changed = millisecondsNow();
+    stamp(account);
     ++changes_;
     return settingsOf(account, device);
 }
@@ -150,7 +154,7 @@ Result<Value> LocationService::changeDevice(Account& account, const Device& aski
     if (device == account.devices.end()) return notFound();
     if (!params["reportingEnabled"].getIf<Number>()) return invalid("reportingEnabled");
     device->second.isReporting = params["reportingEnabled"].boolean();
-    account.changed = millisecondsNow();
+    stamp(account);
     device->second.changed = account.changed;
     ++changes_;
     return Value(Dictionary{{"userSettings", userSettingsOf(account, asking)}});

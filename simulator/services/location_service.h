@@ -44,6 +44,7 @@ private:
 
     bool knowsVersion(const std::string& apiVersion) const override { return apiVersion == "v1"; }
     Result<Value> call(const std::string& email, const std::string& method, const Value& params) override;
+    static void stamp(Account& account);
     Result<Value> takeBatch(Account& account, Device& device, const Value& params);
     Result<Value> changeSettings(Account& account, Device& device, const Value& params);
     Result<Value> changeDevice(Account& account, const Device& asking, const Value& params);

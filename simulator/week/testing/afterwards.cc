@@ -17,9 +17,11 @@
 #include "simulator/services/approval_service.h"
 #include "simulator/services/calendar_service.h"
 #include "simulator/services/feedback_service.h"
+#include "simulator/services/people_service.h"
 #include "simulator/services/speech_service.h"
 #include "simulator/watch/bundle.h"
 #include "simulator/week/testing/life.h"
+#include "sso/profile_source.h"
 #include "watch_faces/model/installed_watch_faces.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/testing/stores_compared.h"
@@ -146,7 +148,8 @@ void Life::expectEachHitOnce() {
 }
 
 void Life::expectPromisesKept() {
-    for (const auto& [about, promise] : promises_) EXPECT_TRUE(eventually(promise.isKept)) << "lost, or done twice: " << about;
+    for (const auto& [about, promise] : promises_)
+        EXPECT_TRUE(eventually(promise.isKept)) << "lost, or done twice: " << about << "\n" << whoThinksWhat();
 }
 
 size_t Life::bytesInUse() {
@@ -207,10 +210,23 @@ static void expectWatchToShowWhatIsSo(Life& life) {
     expectThePhonesPeople(life);
 }
 
+/// The phone asks for them when somebody looks at it again.
+static void expectNoPictureThatWasRemoved(Life& life) {
+    if (life.services.get<services::PeopleService>()->hasPictures) return;
+    UIApplication::sharedApplication().enterBackground();
+    UIApplication::sharedApplication().enterForeground();
+    const auto signIns = serviceInstance<JEUAuthService>();
+    for (const auto& [id, identity] : signIns->identities())
+        EXPECT_TRUE(life.eventually([&] { return !signIns->profileSource().cachedProfileImageForIdentity(*identity); })) << id;
+}
+
 /// Later deeds would hide what had gone wrong until now.
 void Life::lookAround() {
     constexpr Duration timeToSettle = 5min;
-    const auto isSettled = [this] { return toPair_.empty() && !Process::currentIsKilled() && isCalm(timeToMakeGood); };
+    const auto isSettled = [this] {
+        const bool hasHeard = engine.now() > changedElsewhere_ + timeToMakeGood;
+        return hasHeard && toPair_.empty() && !Process::currentIsKilled() && isCalm(timeToMakeGood);
+    };
     if (!isSettled()) return;
     run(timeToSettle);
     if (!isSettled()) return;
@@ -218,6 +234,7 @@ void Life::lookAround() {
     expectWatchToShowWhatIsSo(*this);
     expectPromisesKept();
     eyes.lookAtFiles();
+    expectNoPictureThatWasRemoved(*this);
 }
 
 void Life::expectAllInOrder() {
@@ -232,6 +249,7 @@ void Life::expectAllInOrder() {
     EXPECT_TRUE(sees("Connected"));
     expectEachHitOnce();
     expectPromisesKept();
+    expectNoPictureThatWasRemoved(*this);
 }
 
 }  // namespace dulm

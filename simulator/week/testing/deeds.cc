@@ -17,6 +17,7 @@
 #include "simulator/services/mail_service.h"
 #include "simulator/services/search_service.h"
 #include "simulator/services/speech_service.h"
+#include "simulator/services/testing/other_device.h"
 #include "simulator/week/testing/life.h"
 #include "sso/resources.h"
 #include "ui/kit/controls/testing/switches.h"
@@ -278,20 +279,29 @@ static bool hasAgreed(const services::User& user, JEUDecision decision) {
 }
 
 static bool serviceThinks(Life& life, const services::User& user, JEUDecision decision) {
-    const auto locations = life.services.get<services::LocationService>();
-    return decision == LocationReporting ? locations->isReporting(user)
-           : decision == LocationHistory ? locations->hasHistory(user)
-                                         : life.services.get<services::AssistantService>()->isOptedIn(user);
+    if (decision == LocationReporting) return services::OtherDevice(life.services, user).doOthersReport();
+    if (decision == LocationHistory) return life.services.get<services::LocationService>()->hasHistory(user);
+    return life.services.get<services::AssistantService>()->isOptedIn(user);
+}
+
+std::string Life::whoThinksWhat() {
+    std::string all;
+    for (const services::User& user : services::allUsers())
+        for (const JEUDecision decision : {LocationReporting, LocationHistory, VeyCards})
+            all += format("%@ on %d: phone %@, service %@; ", user.givenName, int(decision), hasAgreed(user, decision) ? "yes" : "no",
+                          serviceThinks(*this, user, decision) ? "yes" : "no");
+    return all;
 }
 
 static std::string wordOn(const services::User& user, JEUDecision decision) {
     return format("%@%@ on question %d", aWord, user.givenName, int(decision));
 }
 
-/// A yes may be lost with a phone that dies, a no may not; and after one the service hears of no place.
+/// A yes may be lost with a phone that dies, or to a service that denies it; a no may not, and after one the service hears of no place.
 static void promiseWord(Life& life, const services::User& user, JEUDecision decision, bool yes) {
     const auto placesOf = [&life, &user] { return life.services.get<services::LocationService>()->locationsOf(user).size(); };
-    const auto isKept = [&life, &user, decision, yes, placesOf, before = placesOf()] {
+    const auto isKept = [&life, &user, decision, yes, placesOf, before = placesOf(), since = life.engine.now()] {
+        if (yes && life.lastNonsense >= since) return true;
         const bool isHeard = decision != MailCards && currentUser() == &user && (decision == VeyCards || hasAgreed(user, VeyCards));
         return hasAgreed(user, decision) == yes && (!isHeard || serviceThinks(life, user, decision) == yes) &&
                (yes || decision == MailCards || placesOf() == before);
@@ -325,11 +335,62 @@ static bool changesItsMind(Life& life) {
     std::vector decided{decision};
     if (decision == VeyCards) decided.insert(decided.end(), {LocationReporting, LocationHistory});
     for (const JEUDecision one : decided) life.takeBack(wordOn(*user, one));
+    life.note(format("  %@ says %@ to question %d", user->givenName, yes ? "yes" : "no", int(decision)));
     if (!says(life, decision, yes) || !life.eventually([&] { return hasAgreed(*user, decision) == yes; }, 2s)) return false;
     life.run(1s);  // for what is on its way
     for (const JEUDecision one : decided)
         if (yes || one == decision) promiseWord(life, *user, one, yes);
     return true;
+}
+
+/// On another device of theirs or a web page, whoever has the phone meanwhile. A no counts there as if it had been said on the phone.
+static bool changesAccountElsewhere(Life& life) {
+    using services::OtherDevice;
+    constexpr struct {
+        const char* what;
+        std::optional<JEUDecision> decision;
+        void (OtherDevice::*turn)(bool on);
+    } changes[] = {
+        {"where the others have been", LocationReporting, &OtherDevice::setReportingOfOthers},
+        {"where that device has been", {}, &OtherDevice::setReporting},
+        {"the location history", LocationHistory, &OtherDevice::setHistory},
+        {"the Vey cards", VeyCards, &OtherDevice::setOptedIn},
+        {"the weather card", {}, &OtherDevice::setWeatherCard},
+        {"everybody's pictures", {}, &OtherDevice::setPictures},
+        {"all plans", {}, &OtherDevice::setPlans},
+    };
+    const services::User& user = services::allUsers()[life.oneOf(2)];
+    const auto& [what, decision, turn] = changes[life.oneOf(std::size(changes))];
+    const bool on = randomBelow(2);
+    OtherDevice device(life.services, user);
+    (device.*turn)(on);
+    life.note(format("  %@ turns %@ %@", user.givenName, what, on ? "on" : "off"));
+    life.hearsLater();
+    if (!decision) return true;
+    life.takeBack(wordOn(user, *decision));
+    if (on) return true;  // which the phone may take for its own
+    const auto isKept = [&life, &user, decision = *decision] {
+        return !serviceThinks(life, user, decision) && (currentUser() != &user || !hasAgreed(user, decision));
+    };
+    life.promise(wordOn(user, *decision), isKept, Life::AtOnce);
+    return true;
+}
+
+/// Perhaps on another device, of which the phone hears when it asks for the settings.
+static bool hasLeftAssistant(Life& life, const services::User& user) {
+    return !life.services.get<services::AssistantService>()->isOptedIn(user);
+}
+
+/// As the account has them now, whoever has changed them.
+static bool looksAtCards(Life& life) {
+    const services::User* const user = currentUser();
+    if (!user || !hasAgreed(*user, VeyCards)) return true;
+    const auto isUpToDate = [&] {
+        const Value settings = life.services.get<services::AssistantService>()->report()[user->id]["settings"];
+        const auto shown = switchOf("Weather");
+        return shown && shown->isOn() == settings[kJEUPrefQuembaVeyWeather].boolean();
+    };
+    return (life.does({"Settings", "Vey cards, On", "Weather"}) && life.eventually(isUpToDate)) || hasLeftAssistant(life, *user);
 }
 
 /// The settings are the account's, and the assistant's service keeps them.
@@ -341,7 +402,7 @@ static bool movesHouse(Life& life) {
     life.takeBack(about);
     constexpr const char* home = kJEUPrefQuembaVeyTrafficLocationsHome;
     BXRUserPreferences::defaultUserPreferences().setValue(address, home);
-    if (!life.does({"Settings", "Vey cards, On", ("Home, " + address).c_str()})) return false;
+    if (!life.does({"Settings", "Vey cards, On", ("Home, " + address).c_str()})) return hasLeftAssistant(life, *user);
     const auto isAtService = [&life, user, address] {
         return life.services.get<services::AssistantService>()->report()[user->id]["home"] == Value(address);
     };
@@ -539,6 +600,8 @@ const std::vector<Life::Deed>& Life::deeds() {
         {"hands the phone on", 4, handsPhoneOn},
         {"removes an account", 1, removesAccount},
         {"changes its mind", 4, changesItsMind},
+        {"changes the account elsewhere", 5, changesAccountElsewhere},
+        {"looks at the assistant's cards", 1, looksAtCards},
         {"moves house", 2, movesHouse},
         {"flips a switch", 3, flipsSwitch},
         {"flips a switch on the watch", 2, flipsSwitchOnWatch},

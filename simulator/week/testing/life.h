@@ -47,6 +47,11 @@ public:
     /// To another account on this phone, or a guest.
     void passPhoneOn();
 
+    /// That something has changed where the phone has to ask for it.
+    void hearsLater() { changedElsewhere_ = engine.now(); }
+    /// For the diary, which a failure prints.
+    void note(const std::string& what);
+
     enum Binding { WhenWritten, AtOnce };
     /// Somebody was told that this has happened or will. A later promise about the same thing takes its place. Only a phone that
     /// dies, or ends on a full disk, before it can have written it down is excused, unless it binds at once. Whoever tries to change the
@@ -73,6 +78,7 @@ public:
         stepsToDeath_ = stepsLater;
     }
     void setDiskIsFull(bool full);
+    Duration lastNonsense = -24h;  // when a service may have said it
 
     /// Time passes for everybody, and troubles come and go.
     using ApplicationWorld::run;
@@ -90,6 +96,7 @@ private:
 
     void expectEachHitOnce();
     void expectPromisesKept();
+    std::string whoThinksWhat();
     void expectQuietUntilTomorrow();
     void startPhone(bool inBackground = false);
     void goHome();
@@ -98,7 +105,6 @@ private:
     void lookAround();
     void changeTroubles();
     void enterNetwork();
-    void note(const std::string& what);
     static std::string textsOnScreen();
     int faultOfWrite();
     void die();
@@ -117,7 +123,7 @@ private:
     std::atomic<Duration> writtenUntil_ = Duration(0);  // when the phone died, or the disk filled up that had not caught up since
     Weather weather_ = Calm;
     std::map<const Trouble*, Duration> present_;  // until when
-    Duration nextTrouble_{}, lastTrouble_ = -24h;
+    Duration nextTrouble_{}, lastTrouble_ = -24h, changedElsewhere_ = -24h;
     struct Promise {
         std::function<bool()> isKept;
         Duration since;

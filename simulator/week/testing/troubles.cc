@@ -38,6 +38,7 @@ const std::vector<Life::Trouble>& Life::troubles() {
             [](Life& life) { life.services.setFaultsInHundred(50, Fault::Mislead); },
             [](Life& life) {
                 life.services.setFaultsInHundred(0, Fault::Mislead);
+                life.lastNonsense = life.engine.now();
                 // Nothing tells the phone that its last answer was a lie: who sees strange appointments opens it once more.
                 mainQueue()->async([] {
                     UIApplication::sharedApplication().enterBackground();
