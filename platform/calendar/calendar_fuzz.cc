@@ -1,4 +1,5 @@
 // Other people's calendars: whatever such a file says, reading it costs little, and its events lie in the period that was asked for.
+#include "platform/base/text.h"
 #include "platform/calendar/calendar_file.h"
 #include "platform/dispatch/testing/world.h"
 
@@ -25,6 +26,8 @@ static std::string calendarFrom(std::string_view bytes) {
                                              "\nRECURRENCE-ID",
                                              ";TZID=Z",
                                              ";TZID=Europe/Zurich",
+                                             ";TZID=Europe",
+                                             ";TZID=",
                                              ";VALUE=DATE",
                                              ":20210313",
                                              ":20210314T023000",
@@ -55,8 +58,9 @@ static std::string calendarFrom(std::string_view bytes) {
                                              "\n folded",
                                              "\nSTATUS:CANCELLED",
                                              "\nEND:VCALENDAR\nBEGIN:VCALENDAR"};
+    static const std::string endless = replaceAll(std::string(10'000, 'x'), "x", "a/");
     std::string calendar = "BEGIN:VCALENDAR";
-    for (const char byte : bytes) calendar += pieces[uint8_t(byte) % std::size(pieces)];
+    for (const char byte : bytes) calendar += byte == '\xff' ? endless : pieces[uint8_t(byte) % std::size(pieces)];
     return calendar + "\nEND:VEVENT\nEND:VCALENDAR\n";
 }
 
