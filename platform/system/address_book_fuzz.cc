@@ -34,7 +34,8 @@ static std::string cardsFrom(std::string_view bytes) {
                                              "\r",
                                              "\"",
                                              "\xef\xbb\xbf"};
-    static const std::string endless = replaceAll(std::string(50'000, 'x'), "x", "x-");  // what calls itself for each part of a name
+    static const std::string endless =
+        "\nN;CHARSET=" + replaceAll(std::string(100'000, 'x'), "x", "x-") + ":a";  // what calls itself for each part of a name
     std::string cards = "BEGIN:VCARD";
     for (const char byte : bytes.substr(0, 200)) cards += byte == '\xff' ? endless : pieces[uint8_t(byte) % std::size(pieces)];
     return cards + "\nEND:VCARD\n";
