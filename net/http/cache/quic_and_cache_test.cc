@@ -8,8 +8,9 @@
 #include "net/quic/client/testing/quic_test_server.h"
 #include "net/runtime/testing/sample_files.h"
 #include "net/runtime/threading/thread.h"
+#include "net/spdy/session/testing/spdy_peer.h"
 
-// Requests of the whole stack to a server that also speaks QUIC.
+// Requests of the whole stack, with its cache, to a server that speaks more than HTTP/1.1.
 
 namespace net {
 namespace {
@@ -37,8 +38,9 @@ struct QuicStackWorld : SessionWorld {
                                             std::make_unique<DefaultCacheBackendFactory>(place, make_backend));
     }
     /// "200 hello", or the name of an error.
-    std::string Fetch(std::string_view path = "/", const char* method = "GET") {
-        const HttpRequestInfo request = GetRequest("https://b.test" + std::string(path), method);
+    std::string Fetch(std::string_view path = "/", const char* method = "GET", const char* range = "") {
+        HttpRequestInfo request = GetRequest("https://b.test" + std::string(path), method);
+        if (*range) request.extra_headers.PutHeader("Range", range);
         std::unique_ptr<HttpTransactionBase> transaction;
         cache->CreateTransaction(LOW, transaction);
         int result = Await(*this, [&](CompletionCallback callback) { return transaction->Start(&request, callback, {}); });
@@ -160,6 +162,25 @@ TEST(QuicAndCache, RequestsTakeTheUsualWayWhenQuicFails) {
         EXPECT_TRUE(world.settings.http_server_properties->IsAlternativeBroken(world.service)) << what;
         EXPECT_TRUE(!world.server || world.server->requests.empty()) << what;
     }
+}
+
+/// The cache stores a part under the length of the whole.
+TEST(QuicAndCache, APartOverHttp2IsWholeWhenItIsAsLongAsItsServerSaid) {
+    QuicStackWorld world;
+    world.settings.use_alternate_protocols = false;
+    world.settings.next_protocols = {kProtocolHTTP11, kProtocolHTTP2};
+    world.Restart();
+    AgreeOn(world.sockets.NextSSL(), kProtocolHTTP2, "DNS:b.test");
+    world.tcp_delay = {};
+    SpdyPeer server(world.sockets.Next());
+    GetCurrentThreadTaskRunner()->PostDelayedTask(
+        [&] {
+            server.Send(
+                "HEADERS stream=1\n    :status: 206\n    content-length: 5\n    content-range: bytes 0-4/100\n    etag: \"1\"\n"
+                "DATA stream=1 fin data=hello\n");
+        },
+        1s);
+    EXPECT_EQ(world.Fetch("/", "GET", "bytes=0-4"), "206 hello");
 }
 
 }  // namespace

@@ -127,6 +127,7 @@ SpdyResponseHeadersStatus SpdyHttpStream::OnResponseHeadersUpdated(const SpdyHea
     }
     if (!BuildResponseFromSpdyHeaders(response_headers, stream_->GetProtocolVersion(), *response_)) return RESPONSE_HEADERS_ARE_INCOMPLETE;
     response_headers_status_ = RESPONSE_HEADERS_ARE_COMPLETE;
+    missing_body_size_ = response_->headers->BodyLength(request_->method);
     response_->request_time = stream_->request_time();
     response_->response_time = stream_->response_time();
     const NextProtocol negotiated = session_->GetNegotiatedProtocol();
@@ -151,7 +152,7 @@ int SpdyHttpStream::ReadResponseBody(std::shared_ptr<IOBuffer> buffer, int lengt
 int SpdyHttpStream::TakeBody(IOBuffer& buffer, int length) {
     if (!response_body_queue_.IsEmpty()) return int(response_body_queue_.Dequeue(buffer.data(), size_t(length)));
     if (!is_response_complete_ && closed_status_ != OK) return closed_status_;
-    return response_body_size_ < response_->headers->BodyLength(request_->method) ? ERR_CONTENT_LENGTH_MISMATCH : OK;
+    return missing_body_size_ > 0 ? ERR_CONTENT_LENGTH_MISMATCH : OK;
 }
 
 void SpdyHttpStream::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
@@ -162,7 +163,7 @@ void SpdyHttpStream::OnDataReceived(std::unique_ptr<SpdyBuffer> buffer) {
         });
         return;
     }
-    response_body_size_ += int64_t(buffer->GetRemainingSize());
+    missing_body_size_ -= int64_t(buffer->GetRemainingSize());
     response_body_queue_.Enqueue(std::move(buffer));
     if (user_buffer_) ScheduleBufferedReadCallback();
 }

@@ -71,7 +71,7 @@ private:
     std::unique_ptr<HttpResponseInfo> push_response_;  // of a push that was answered before anybody asked
     SpdyResponseHeadersStatus response_headers_status_ = RESPONSE_HEADERS_ARE_INCOMPLETE;
     SpdyReadQueue response_body_queue_;
-    int64_t response_body_size_ = 0;     // of all that has come
+    int64_t missing_body_size_ = 0;      // of what the server has announced; a cache changes the headers that it gets
     bool is_response_complete_ = false;  // though the server doesn't read the rest of the request
 
     CompletionCallback callback_;  // of whatever the caller waits for
