@@ -13,6 +13,7 @@ void JEUVeyConsentDetailsViewController::loadView() {
     page->autoresizingMask = UIViewAutoresizingFlexibleSize;
     page->setBackgroundColor(UIColor::whiteColor());
     setView(page);
+    pageTitle_ = make<FUEWebPageTitle>(navigationItem(), page->webScrollView());
     loadPage(*page);
 }
 

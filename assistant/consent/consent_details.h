@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/ui/view_controller.h"
 #include "platform/web/ui_web_view.h"
+#include "ui/kit/web/page_title.h"
 
 namespace dulm {
 
@@ -16,6 +17,7 @@ protected:
 
 private:
     const unsigned orientations_;
+    std::shared_ptr<FUEWebPageTitle> pageTitle_;
 };
 
 class JEUVeyLocationTermsViewController : public JEUVeyConsentDetailsViewController {

@@ -51,7 +51,7 @@ void JEUBrowserScreen::setUpHeader() {
         button->setAccessibilityLabel(name);
         return button;
     };
-    setTitle(std::string(url_.host()));
+    pageTitle_ = make<FUEWebPageTitle>(navigationItem(), std::dynamic_pointer_cast<UIWebScrollView>(page_->webView()->jeu_scrollView()));
     navigationItem()->setLeftBarButtonItem(
         item(FUEWebResources::webClose(), localizedStringForKey("BROWSER_CLOSE", "Close"), [this] { close(); }));
     navigationItem()->setRightBarButtonItem(
@@ -108,9 +108,7 @@ void JEUBrowserScreen::webViewControllerDidStartLoad(JEUWebViewController&) {
     slowServer_.begin();
 }
 
-void JEUBrowserScreen::didUpdateTitle(JEUWebViewController&, const Text& title, const std::string& forURLString) {
-    setTitle(title && !title->empty() ? *title : std::string(NSURL::fromString(forURLString).host()));
-}
+void JEUBrowserScreen::didUpdateTitle(JEUWebViewController&, const Text& title, const std::string&) { setTitle(title.value_or("")); }
 
 void JEUBrowserScreen::didUpdateThemeColor(JEUWebViewController&, const Text& color, const std::string& forURLString) {
     const auto understood = bxr_colorFromCSSString(color.value_or(""));

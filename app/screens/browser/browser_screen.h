@@ -4,6 +4,7 @@
 #include "ui/framework/menu/overflow_menu.h"
 #include "ui/framework/progress/progress_bar.h"
 #include "ui/framework/web/find_in_page_bar.h"
+#include "ui/kit/web/page_title.h"
 
 namespace dulm {
 
@@ -43,6 +44,7 @@ private:
 
     const NSURL url_;
     std::shared_ptr<JEUWebViewController> page_;
+    std::shared_ptr<FUEWebPageTitle> pageTitle_;
     std::shared_ptr<JEUProgressBar> progressBar_;
     std::shared_ptr<UILabel> failure_;
     const std::shared_ptr<JEULostConnectionViewController> lostConnection_ =

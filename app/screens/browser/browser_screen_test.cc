@@ -50,9 +50,10 @@ TEST_F(BrowserScreen, WearsTheNameAndTheColourOfThePageInSight) {
     page("https://a.test/", "<p>Untitled");
     page("https://b.test/", "<meta name=theme-color content='rgb(255, 0, 0)'><p>Untitled, too");
     present("https://a.test/");
-    EXPECT_EQ(screen->title(), "a.test");
+    EXPECT_TRUE(user.find("a.test"));
     open("https://b.test/");
-    EXPECT_EQ(screen->title(), "b.test");
+    EXPECT_TRUE(user.find("b.test"));
+    EXPECT_EQ(screen->title(), "");
     EXPECT_EQ(webHeaderColorForURL(NSURL::fromString("https://b.test/")), UIColor::colorWithRed(1, 0, 0));
 }
 

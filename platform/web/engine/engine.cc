@@ -411,6 +411,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     else
         scrollToFragment(load->request->URL);
     load->hasCommitted = true;
+    scrollView->pageInSight = load->request->URL;
     client_->didMakeProgress(0.8);
     if (client_) client_->didChangeAddressOrTitle();
     if (client_ && load_ == load) client_->didCommit(load->navigation);

@@ -51,6 +51,7 @@ void BVKOAuth2ViewControllerTouch::loadView() {
     webView_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
     webView_->setDelegate(weak(this));
     webView_->outlivesPhoneUser = true;
+    pageTitle_ = make<FUEWebPageTitle>(navigationItem(), webView_->webScrollView());
     view()->addSubview(webView_);
 
     const auto goes = [this](void (UIWebView::*where)()) { return UIAction(this, [this, where] { (webView_.get()->*where)(); }); };

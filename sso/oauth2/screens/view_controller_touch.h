@@ -3,6 +3,7 @@
 #include "platform/url/cookie.h"
 #include "platform/web/ui_web_view.h"
 #include "sso/oauth2/sign_in.h"
+#include "ui/kit/web/page_title.h"
 
 namespace dulm {
 
@@ -83,6 +84,7 @@ private:
     Completion completion_;  // until it has been called
     std::shared_ptr<BVKOAuth2SignIn> signIn_;
     std::shared_ptr<UIWebView> webView_;
+    std::shared_ptr<FUEWebPageTitle> pageTitle_;
     std::shared_ptr<UIBarButtonItem> backButton_, forwardButton_;  // null in a screen that has none
     std::shared_ptr<UIView> initialActivityIndicator_;
     std::shared_ptr<NSURLRequest> waitingRequest_;  // behind the initial text

@@ -42,6 +42,7 @@ void FUEWebViewController::loadView() {
     page->setBackgroundColor(UIColor::whiteColor());
     webView_ = make<UIWebView>(page->bounds());
     webView_->setDelegate(weak(this));
+    pageTitle_ = make<FUEWebPageTitle>(navigationItem(), webView_->webScrollView());
     webView_->estimatedProgress.watch(this, [this](double, double now) { showProgress(now); });
     failure_ = make<UILabel>();
     failure_->setFont(FUETypography::fenlixLightWithSize(16));

@@ -4,6 +4,7 @@
 #include "platform/web/ui_web_view.h"
 #include "ui/kit/core/navigation_dependency.h"
 #include "ui/kit/dialogs/messages/slow_server_notice.h"
+#include "ui/kit/web/page_title.h"
 #include "ui/kit/web/web_resources.h"
 
 namespace dulm {
@@ -56,6 +57,7 @@ private:
     NSURL url_;
     int64_t toolbarStyle_ = ToolbarStyleStandard, minimumAge_ = 0;
     std::shared_ptr<UIWebView> webView_;
+    std::shared_ptr<FUEWebPageTitle> pageTitle_;
     std::shared_ptr<UILabel> failure_;
     std::shared_ptr<UIView> progressBar_;
     std::shared_ptr<UIToolbar> toolbar_;

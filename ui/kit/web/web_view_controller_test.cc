@@ -51,6 +51,28 @@ TEST(KitWebScreen, ReadsFollowsGoesBackAndCloses) {
     EXPECT_FALSE(web.screen->presentingViewController());
 }
 
+TEST(KitWebScreen, SaysWhosePageShowsWhateverItsTitle) {
+    const std::string longHost = "quemba.test." + std::string(60, 'a') + "." + std::string(60, 'b') + ".evil.test";
+    KitWebScreen web;
+    web.page("https://quemba.test@xn--qmba-1xa.test/", "<title>quemba.test</title><a href='https://" + longHost + "/'>Next</a>");
+    web.page("https://" + longHost + "/", "<p>Long", {.delay = 5s});
+    web.present("https://quemba.test@xn--qmba-1xa.test/");
+    web.screen->setTitle("quemba.test");
+    const auto label = [&](const std::string& text) { return std::dynamic_pointer_cast<UILabel>(web.user.find(text)); };
+    for (const char* name : {"quemba.test", "xn--qmba-1xa.test"}) ASSERT_TRUE(label(name)) << name;
+    EXPECT_LT(label("xn--qmba-1xa.test")->font().pointSize(), label("quemba.test")->font().pointSize());
+    ASSERT_TRUE(web.user.tap("Next"));
+    web.settle();
+    EXPECT_TRUE(label("xn--qmba-1xa.test")) << "the next page is still on its way";
+    web.world.run(10s);
+    ASSERT_TRUE(label(longHost));
+    EXPECT_EQ(label(longHost)->lineBreakMode(), NSLineBreakByTruncatingHead);
+    web.screen->loadHTMLString("<p>Licences");
+    web.settle();
+    EXPECT_FALSE(label(longHost));
+    EXPECT_TRUE(label("quemba.test"));
+}
+
 TEST(KitWebScreen, GoesBackAfterAJumpOnItsPage) {
     KitWebScreen web;
     web.page("https://a.test/", "<a href=#end>Down</a><p style='height: 3000px'><p id=end>End<p style='height: 3000px'>");
