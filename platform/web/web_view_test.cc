@@ -375,6 +375,34 @@ TEST(OlderWebView, ATapOpensWhatStandsThere) {
     EXPECT_EQ(web.run("document.querySelectorAll('input')[1].checked"), "true");
 }
 
+TEST(OlderWebView, SendsOddFormsAsOtherBrowsersDo) {
+    struct Case {
+        std::string form, sent;
+    };
+    const std::string button = "<button name=go value=1>Go</button>";
+    for (const Case& c : {
+             // One that begins in a cell of a table and ends in another
+             Case{"<table><tr><td><form action=/to><input name=a value=1></td><td><input type=hidden name=b value=2>" + button +
+                      "</form></td></tr></table>",
+                  "/to?a=1&b=2&go=1"},
+             Case{"<table><form action=/to><tr><td><input name=a value=1></td></tr><tr><td>" + button + "</td></tr></form></table>",
+                  "/to?a=1&go=1"},
+             Case{"<form action=/no></form><input name=a value=1><form action=/to>" + button + "</form>", "/to?go=1"},
+             Case{"<form action=/to><select name=a><option selected>1<option selected>2</select>" + button + "</form>", "/to?a=2&go=1"},
+             Case{"<form action=/to><select name=a><option disabled>1<option>2</select>" + button + "</form>", "/to?a=2&go=1"},
+             Case{"<form action=/to><input name=a value='1\n 2'><input type=hidden name=b value='1\n2'>" + button + "</form>",
+                  "/to?a=1+2&b=1%0D%0A2&go=1"},
+             Case{"<base href=/elsewhere/><form>" + button + "</form>", "/form?go=1"},
+         }) {
+        OlderView web;
+        web.page("https://a.test/form", c.form);
+        web.open("https://a.test/form");
+        ASSERT_TRUE(web.user.tap("Go")) << c.form;
+        web.settle();
+        EXPECT_EQ(web.servers.heard().back().url, "https://a.test" + c.sent) << c.form;
+    }
+}
+
 TEST(OlderWebView, TellsAServerWhereSomebodyComesFrom) {
     struct Case {
         const char *tapped, *referer, *origin;

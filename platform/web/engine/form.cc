@@ -41,7 +41,11 @@ std::string valueOfField(const WebNode& node) {
         return text.starts_with('\n') ? text.substr(1) : text;
     }
     if (node.tag == "option") return node.attributeOr("value", withoutExtraSpace(node.textContent()));
-    if (node.tag != "select") return node.attributeOr("value", typeOf(node) == "checkbox" || typeOf(node) == "radio" ? "on" : "");
+    if (node.tag != "select") {
+        static const std::set<std::string, std::less<>> mayHaveLines{"hidden", "submit", "button", "reset", "image", "checkbox", "radio"};
+        const std::string type = typeOf(node), value = node.attributeOr("value", type == "checkbox" || type == "radio" ? "on" : "");
+        return mayHaveLines.contains(type) ? value : replaceAll(replaceAll(value, "\r", ""), "\n", "");
+    }
     const auto chosen = chosenOptionsOf(node);
     return chosen.empty() ? "" : valueOfField(*chosen[0]);
 }
