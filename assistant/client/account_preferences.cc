@@ -37,8 +37,9 @@ void JEUVeyAccountPreferences::didMake() {
     center.addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr, [this](auto&) {
         saveAccountConfigurationIfNeeded();  // from now on the application may be ended without a word
     });
-    for (const char* name : {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange, kVRNReachabilityChangedNotification,
-                             kJEUAccountDecisionsDidChange})
+    for (const char* name : {UIApplicationWillEnterForegroundNotification, kJEUCurrentAccountDidChange})
+        center.addObserver(this, name, nullptr, [this](auto&) { fetchSettings(); });  // another device may have changed them, or opted out
+    for (const char* name : {kVRNReachabilityChangedNotification, kJEUAccountDecisionsDidChange})
         center.addObserver(this, name, nullptr, [this](auto&) {
             if (!hasServerConfiguration_ || hasPendingChanges()) wantsFetch_ = true;
             sendNextRequest();

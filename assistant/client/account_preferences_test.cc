@@ -184,8 +184,8 @@ TEST(VeyPreferences, TheServerHearsTheLastWordOnTheAssistantAndOfTheHistoryOnlyO
 }
 
 TEST(VeyPreferences, AnOptOutOnAnotherDeviceHoldsHereToo) {
-    enum { Nothing, ChangesASetting, EntersAnAddress, TapsTwiceWithoutNetwork };
-    for (const int meanwhile : {Nothing, ChangesASetting, EntersAnAddress, TapsTwiceWithoutNetwork}) {
+    enum { Nothing, ChangesASetting, EntersAnAddress, TapsTwiceWithoutNetwork, OnlyLeavesAndReturns };
+    for (const int meanwhile : {Nothing, ChangesASetting, EntersAnAddress, TapsTwiceWithoutNetwork, OnlyLeavesAndReturns}) {
         SCOPED_TRACE(meanwhile);
         AssistantWorld world;
         const auto account = JEUAccount::currentAccount();
@@ -200,7 +200,12 @@ TEST(VeyPreferences, AnOptOutOnAnotherDeviceHoldsHereToo) {
         if (meanwhile == ChangesASetting) set(weather, false);
         if (meanwhile == EntersAnAddress) set(home, "1 Road");
         PhoneNetwork::current().setFlags(kSCNetworkReachabilityFlagsReachable);
-        world.relaunch();
+        if (meanwhile == OnlyLeavesAndReturns) {
+            UIApplication::sharedApplication().enterBackground();
+            UIApplication::sharedApplication().enterForeground();
+        } else {
+            world.relaunch();
+        }
         world.run(1h);
         EXPECT_FALSE(JEUAccount::currentAccount()->isOptedInToVey());
         EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
