@@ -28,7 +28,7 @@ struct MoodySockets : ScriptedSocketFactory {
     }
 };
 
-/// Answers "GET /NUMBER" with that number, again and again, in one of many good and bad ways. It is a proxy, too.
+/// Answers "GET /NUMBER", or an order, with that number, again and again, in one of many good and bad ways. It is a proxy, too.
 class MoodyServer {
 public:
     MoodyServer() {
@@ -48,7 +48,8 @@ public:
         return body;
     }
     int answered = 0;
-    bool says_too_much = false;  // adds answers that nobody has asked for
+    std::map<std::string, int> orders;  // by their numbers: how often each was heard, and not refused
+    bool says_too_much = false;         // adds answers that nobody has asked for
 
 private:
     struct Connection {
@@ -90,7 +91,7 @@ private:
         const bool knows_proxy = head.find("Proxy-Authorization: Basic YTpi") != std::string::npos;
         if (head.starts_with("CONNECT")) return AnswerConnect(peer, knows_proxy);
         const std::string target = head.substr(0, head.find(" HTTP/"));
-        const std::string body = BodyFor(target.substr(target.rfind('/') + 1));
+        const std::string number = target.substr(target.rfind('/') + 1), body = BodyFor(number);
         const bool is_signed_in = head.find("\nAuthorization: Basic YTpi") != std::string::npos;
         ++answered;
 
@@ -102,6 +103,8 @@ private:
             answer += ": Basic realm=r\r\nContent-Length: " + std::to_string(body.size()) + "\r\n";
             if (Chance(30)) answer += "Connection: close\r\n";
             answer += "\r\n" + body;
+        } else if (head.starts_with("POST") && ++orders[number] > 1) {
+            ADD_FAILURE() << "an order has arrived twice: " << number;
         } else if (Chance(30)) {
             answer += "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
             char size[16];
@@ -128,7 +131,7 @@ private:
 /// One caller. It may give up at any callback, or between them.
 struct Caller {
     Caller(SessionWorld& world, const std::string& scheme, int number) : number(std::to_string(number)) {
-        request = GetRequest(scheme + "://10.0.0.1/" + this->number);
+        request = GetRequest(scheme + "://10.0.0.1/" + this->number, Chance(30) ? "POST" : "GET");
         transaction = std::make_unique<HttpNetworkTransaction>(PriorityLevel(dulm::randomBelow(5)), &world.session());
         Take(transaction->Start(&request, Callback(), {}));
     }
@@ -192,7 +195,7 @@ TEST(Session, EveryRequestEndsOnceAndWithItsOwnAnswer) {
         std::list<Caller> callers;
         for (int number = 1000; number < 1040; ++number) {
             callers.emplace_back(world, scheme, number);
-            if (Chance(50)) world.run(std::chrono::milliseconds(dulm::randomBelow(100)));
+            if (Chance(50)) world.run(std::chrono::milliseconds(dulm::randomBelow(Chance(10) ? 1000 : 100)));
             if (Chance(10)) world.session().CloseIdleConnections();
             if (Chance(5)) world.network->resetConnections();
             if (Chance(2)) world.notifier.ChangeIPAddress();
