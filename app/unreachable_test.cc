@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "app/testing/application_world.h"
+#include "assistant/location/location_manager.h"
 #include "platform/ui/controls/activity_indicator_view.h"
 #include "platform/url/doubtful_date.h"
 #include "ui/kit/core/activity_indicator.h"
@@ -94,6 +95,21 @@ TEST(UnreachableServices, WhoeverWaitsForThemIsToldSoAndMayLeave) {
         world.run(30s);
         EXPECT_FALSE(world.user.find("Still waiting for the server.")) << taps.back();
     }
+}
+
+/// Each try wakes the radio.
+TEST(UnreachableServices, APhoneInAPocketSeldomTriesWhetherTheyAreBack) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.signIn()->setOptedInToVey(true);
+    JEULocationManager::sharedLocationManager().optUserIn();
+    world.run(5min);
+    application().enterBackground();
+    world.run(1h);
+    const size_t before = world.network->heard().size();
+    world.network->failOn("http", NSURLErrorCannotConnectToHost);
+    world.run(24h);
+    EXPECT_LT(world.network->heard().size() - before, 220U);
 }
 
 TEST(UnreachableWatch, TheLicencesSayThatItIsAwayAndComeOnceItIsBack) {

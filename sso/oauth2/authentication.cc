@@ -74,7 +74,9 @@ void Authentication::refreshFinished(Refresh& refresh, const NSError& error) {
         refresh_.reset();
         waiting.swap(refresh.waiting);
         hasFailed = error || accessToken().empty();
-        for (auto& args : waiting) outcomes.push_back(sign(args, accessToken().empty() ? error : NSError()));
+        const auto expires = expirationDate();
+        const bool isOver = authorizationToken().empty() || (expires && expires->sinceNow() <= 0);  // else it serves for a moment yet
+        for (auto& args : waiting) outcomes.push_back(sign(args, isOver ? error : NSError()));
     }
     if (hasFailed)
         postRefreshFailed(strong(this), error);
@@ -84,13 +86,13 @@ void Authentication::refreshFinished(Refresh& refresh, const NSError& error) {
 }
 
 NSError Authentication::sign(const BVKOAuth2AuthorizationArgs& args, const NSError& refreshError) {
+    if (refreshError) return refreshError;
     const NSURL url = args.request ? args.request->URL : NSURL();
     const bool isSafe = !url || equalIgnoringAsciiCase(url.scheme(), "https") || url.isFileURL() || shouldAuthorizeAllRequests();
     if (const std::string token = authorizationToken(); isSafe && !token.empty()) {
         args.sign(token);
         return {};
     }
-    if (refreshError) return refreshError;
     Dictionary userInfo;
     setOrRemove(userInfo, kBVKOAuth2ErrorRequestKey, args.request);
     return NSError(kBVKOAuth2ErrorDomain, isSafe ? BVKOAuth2ErrorAuthorizationFailed : BVKOAuth2ErrorUnauthorizableRequest, userInfo);

@@ -124,6 +124,11 @@ TEST_F(OAuth2, ARefusedRefreshFailsThoseWhoWaitUnlessATokenIsLeft) {
     world.run(5s);
     EXPECT_EQ(second.code(), 0);
     EXPECT_EQ(signatureOf(request), "Bearer old");
+
+    auth->setExpirationDate(Date::now() - 1);
+    const auto third = authorize(requestTo());
+    world.run(5s);
+    EXPECT_EQ(oauthErrorOf(third.error()), "invalid_grant") << "nobody takes the old one any more";
 }
 
 TEST_F(OAuth2, AReplyWithoutTokensChangesNothing) {
