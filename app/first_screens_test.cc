@@ -7,6 +7,7 @@
 #include "app/screens/settings/settings_screen.h"
 #include "app/testing/application_world.h"
 #include "foundation/categories/defaults.h"
+#include "foundation/config/hosts.h"
 #include "foundation/config/user_preferences.h"
 #include "phone_sources/notifications_controller.h"
 #include "platform/system/address_book.h"
@@ -45,6 +46,24 @@ TEST(PairingFlow, LeadsHomeAndIsNeverSeenAgainWhateverTheOrderOfEvents) {
         EXPECT_FALSE(world.user.find("Choose your watch"));
         EXPECT_TRUE(world.sees("Connected"));
     }
+}
+
+/// The consent to the assistant lies over the page that has signed the user in.
+TEST(SigningIn, SaysWhoseThePageIsAndLeavesItInPeaceAfterwards) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    ASSERT_TRUE(world.tap("Settings"));
+    ASSERT_TRUE(world.tap("Sign in"));
+    EXPECT_TRUE(world.sees(hosts::accounts));
+    for (const SignInStep& step : signInSteps(services::sampleUser().email)) {
+        ASSERT_TRUE(world.tap(step.tap)) << step.tap;
+        ASSERT_TRUE(step.type.empty() || world.eventually([&] { return world.user.type(step.type); })) << step.tap;
+    }
+    ASSERT_TRUE(world.sees("kJEUAutomationVeyOptInYesImInButton"));
+    const size_t asked = world.requestsFor("/programmatic_auth").size();
+    EXPECT_GT(asked, 0U);
+    world.run(10s);
+    EXPECT_EQ(world.requestsFor("/programmatic_auth").size(), asked);
 }
 
 TEST(PairingFlow, AWatchThatDoesNotAnswerCanBeTriedAgain) {

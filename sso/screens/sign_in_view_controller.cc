@@ -68,8 +68,7 @@ void SSOSignInViewController::beginSignInAt(const NSURL& page) {
 
 void SSOSignInViewController::loadView() {
     webView()->setFrame(UIScreen::mainScreen().bounds());
-    webView()->setDelegate(weak(this));
-    webView()->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
+    prepareWebView();
     setView(webView());
     if (closeItem) navigationItem()->setLeftBarButtonItem(closeItem);
     navigationItem()->setRightBarButtonItem(make<UIBarButtonItem>(activityIndicator_));

@@ -48,10 +48,7 @@ void BVKOAuth2ViewControllerTouch::loadView() {
     UIViewController::loadView();
     if (!webView_) webView_ = make<UIWebView>();
     webView_->setFrame(view()->bounds());
-    webView_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
-    webView_->setDelegate(weak(this));
-    webView_->outlivesPhoneUser = true;
-    pageTitle_ = make<FUEWebPageTitle>(navigationItem(), webView_->webScrollView());
+    prepareWebView();
     view()->addSubview(webView_);
 
     const auto goes = [this](void (UIWebView::*where)()) { return UIAction(this, [this, where] { (webView_.get()->*where)(); }); };
@@ -67,6 +64,13 @@ void BVKOAuth2ViewControllerTouch::loadView() {
     indicator->startAnimating();
     view()->addSubview(indicator);
     initialActivityIndicator_ = indicator;
+}
+
+void BVKOAuth2ViewControllerTouch::prepareWebView() {
+    webView_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
+    webView_->setDelegate(weak(this));
+    webView_->outlivesPhoneUser = true;  // who signs in becomes the phone's user
+    pageTitle_ = make<FUEWebPageTitle>(navigationItem(), webView_->webScrollView());
 }
 
 // ---- Coming and going

@@ -63,6 +63,7 @@ public:
 
 protected:
     void didMake() override;
+    void prepareWebView();  // for whichever view holds it
     virtual std::shared_ptr<BVKOAuth2SignIn> makeSignIn(BVKOAuth2SignIn::Delegate delegate);
     enum class Stop { Finished, Failed, Cancelled };
     void announceStop(Stop kind);                   // of a load that was announced; else nothing
