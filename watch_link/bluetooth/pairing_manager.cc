@@ -10,7 +10,8 @@ namespace dulm {
 constexpr uint8_t companyId[] = {0xff, 0xff};  // Bluetooth's number for those who have none of their own
 constexpr size_t manufacturerDataSize = 5;
 constexpr Duration pairingTimeout = 90s;
-constexpr size_t nameSuffixLength = 5;  // " 1A2B" after the model's name
+constexpr Duration longestSilence = 10s;  // of a watch that is there: it is heard every second or so
+constexpr size_t nameSuffixLength = 5;    // " 1A2B" after the model's name
 
 static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
 
@@ -52,13 +53,17 @@ std::vector<BXRPairingDeviceRef> BXRPairingManager::availableDevices() const {
     return devices;
 }
 
-/// Others stay where they are: somebody may be about to tap them.
-std::optional<size_t> BXRPairingManager::placeForSignal(int strength) const {
+/// Others stay where they are: somebody may be about to tap them. The watch that was paired last comes before all that are merely near.
+std::optional<size_t> BXRPairingManager::placeFor(const BXRPairingDevice& found) const {
     if (discoveredDevices_.size() < mostDevices) return discoveredDevices_.size();
-    const auto farthest = std::min_element(discoveredDevices_.begin(), discoveredDevices_.end(),
-                                           [](auto& a, auto& b) { return a->strongestSignal < b->strongestSignal; });
-    if (strength <= (*farthest)->strongestSignal) return std::nullopt;
-    return size_t(farthest - discoveredDevices_.begin());
+    const auto worth = [&, paired = BXRSettingsManager::sharedInstance().pickedDeviceName()](const BXRPairingDevice& device) {
+        const bool isThere = found.lastHeard - device.lastHeard < longestSilence;
+        return std::tuple(isThere, device.displayName == paired, device.strongestSignal);
+    };
+    const auto least =
+        std::min_element(discoveredDevices_.begin(), discoveredDevices_.end(), [&](auto& a, auto& b) { return worth(*a) < worth(*b); });
+    if (worth(found) <= worth(**least)) return std::nullopt;
+    return size_t(least - discoveredDevices_.begin());
 }
 
 // Looking for watches
@@ -134,22 +139,25 @@ void BXRPairingManager::centralManagerDidDiscoverPeripheral(CBCentralManager&, c
     const Data& data = advertisement.manufacturerData;
     if (data.size() != manufacturerDataSize || !std::equal(std::begin(companyId), std::end(companyId), data.begin())) return;
     const std::string id = deviceIdFromManufacturerData(data);
+    const Duration now = Process::current().engine.now();
     const auto current = currentSelectedDevice_;
     const auto known = discoveredDevicesMap_.find(id);
     if (known != discoveredDevicesMap_.end() || (current && current->deviceID == id)) {
         if (!current && advertisement.localName == known->second->displayName) {
             known->second->manufacturerData = data;
             known->second->strongestSignal = std::max(known->second->strongestSignal, advertisement.RSSI);
+            known->second->lastHeard = now;
         }
         if (!current || advertisement.localName != current->displayName || data == current->manufacturerData) return;
         current->manufacturerData = data;  // the watch has given up
         return fail();
     }
     if (current || !advertisement.localName) return;
-    const auto place = placeForSignal(advertisement.RSSI);
-    if (!place) return;
     const auto device = make<BXRPairingDevice>(*advertisement.localName, id, data);
     device->strongestSignal = advertisement.RSSI;
+    device->lastHeard = now;
+    const auto place = placeFor(*device);
+    if (!place) return;
     if (*place == discoveredDevices_.size()) discoveredDevices_.emplace_back();
     if (const auto farther = std::exchange(discoveredDevices_[*place], device)) discoveredDevicesMap_.erase(farther->deviceID);
     discoveredDevicesMap_[id] = device;

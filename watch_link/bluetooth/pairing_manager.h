@@ -17,6 +17,7 @@ struct BXRPairingDevice : NSObject {
     const std::string displayName, deviceID;
     Data manufacturerData;    // two bytes of the maker, two of the watch, and one that changes when it gives up a pairing
     int strongestSignal = 0;  // in dBm; the nearer the watch, the stronger
+    Duration lastHeard{};     // by the engine's clock
 };
 using BXRPairingDeviceRef = std::shared_ptr<BXRPairingDevice>;
 
@@ -26,7 +27,7 @@ class BXRPairingManager;
 class BXEPairingManagerDelegate {
 public:
     virtual ~BXEPairingManagerDelegate() = default;
-    /// At the end of the list; or in the place of the farthest one, once the list is full.
+    /// At the end of the list; or, once that is full, in the place of one that has gone or is the farthest.
     virtual void pairingManagerDidAddDeviceAtIndex(BXRPairingManager&, size_t index) = 0;
     virtual void bluetoothPairingDidFailWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) = 0;
     virtual void bluetoothPairingDidSucceedWithDevice(BXRPairingManager&, const BXRPairingDeviceRef&) = 0;
@@ -67,7 +68,7 @@ protected:
     void didMake() override;
 
 private:
-    std::optional<size_t> placeForSignal(int strength) const;
+    std::optional<size_t> placeFor(const BXRPairingDevice& found) const;
     void forgetDevices();  // also the one that is being paired
     void startScan();
     void didEnterBackground();

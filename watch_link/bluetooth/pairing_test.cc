@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "foundation/config/service_locator.h"
 #include "platform/storage/file_manager.h"
@@ -169,6 +169,14 @@ TEST(Pairing, AmongHundredsOfWatchesTheNearestAreListedAndNoneIsMovedByAnother) 
     ASSERT_NE(now, withOwn.end());
     EXPECT_EQ(*now, "watch 301");
     EXPECT_TRUE(std::equal(before + 1, crowd.end(), now + 1));
+
+    BXRSettingsManager::sharedInstance().setPickedDeviceName("watch 302");
+    show(302, -95);
+    EXPECT_THAT(list(), testing::Contains("watch 302")) << "the user's own";
+    for (int number = 0; number <= 302; ++number) world.air->radio("watch " + std::to_string(number))->stopAdvertising();
+    world.run(20s);
+    show(303, -99);
+    EXPECT_THAT(list(), testing::Contains("watch 303")) << "the crowd has gone";
 }
 
 TEST(Pairing, ASearchRestsWhileNobodyLooksAndLetsTheOldWatchBack) {
