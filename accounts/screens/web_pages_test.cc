@@ -96,17 +96,27 @@ TEST_F(WebPages, OfAGuestAreNotForWhoComesNext) {
 }
 
 TEST_F(WebPages, LetTheUserChooseWhoGoesOnWhenTheySignOut) {
+    signIn(secondUser())->setHasSeenVeyConsentScreen(true);
     signIn(sampleUser());
     const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(homePage));
     root->presentViewController(make<FUENavigationController>(screen), true);
     run(30s);
-    screen->loadURL(NSURL::fromString(hosts::https(hosts::accounts, "/logout")));
+    const auto greets = [&](const services::User& who) {
+        const auto text = screen->webView()->stringByEvaluatingJavaScriptFromString("document.body.textContent");
+        EXPECT_THAT(text.value_or("no page"), HasSubstr("Hello, " + who.fullName()));
+    };
+    ASSERT_TRUE(tap("Sign out"));
     run(10s);
     ASSERT_TRUE(user.find("Add another account"));
     EXPECT_TRUE(tap("Close"));
     run(30s);
-    const auto text = screen->webView()->stringByEvaluatingJavaScriptFromString("document.body.textContent");
-    EXPECT_THAT(text.value_or("no page"), HasSubstr("Hello, " + sampleUser().fullName()));
+    greets(sampleUser());
+
+    ASSERT_TRUE(tap("Sign out"));
+    run(10s);
+    ASSERT_TRUE(tap(secondUser().fullName() + ", " + secondUser().email)) << "who wants it again is asked again";
+    run(1min);
+    greets(secondUser());
 }
 
 TEST_F(WebPages, ThatSignTheUserOutByThemselvesAskOnce) {

@@ -73,14 +73,16 @@ TEST_F(BrowserWithAccounts, ShowsNothingOfAFormerUserWhileAPageSignsIn) {
 
 TEST_F(BrowserWithAccounts, GreetsWhoeverIsChosenWhenAPageSignsTheUserOut) {
     signIn(secondUser())->setHasSeenVeyConsentScreen(true);
-    signIn(sampleUser());
+    signIn(sampleUser())->setHasSeenVeyConsentScreen(true);
     openHomePage();
-    ASSERT_TRUE(tap("Sign out"));
-    run(5s);
-    ASSERT_TRUE(tap(secondUser().fullName() + ", " + secondUser().email));
-    run(1min);
-    EXPECT_THAT(text(), HasSubstr("Hello, " + secondUser().fullName()));
-    EXPECT_FALSE(user.find("Add another account"));
+    for (const services::User* next : {&secondUser(), &sampleUser()}) {
+        ASSERT_TRUE(tap("Sign out")) << next->email;
+        run(5s);
+        ASSERT_TRUE(tap(next->fullName() + ", " + next->email));
+        run(1min);
+        EXPECT_THAT(text(), HasSubstr("Hello, " + next->fullName()));
+        EXPECT_FALSE(user.find("Add another account"));
+    }
 }
 
 TEST_F(BrowserWithAccounts, AsksOnceWhoGoesOnWhenAPageSignsTheUserOutByItself) {
