@@ -63,22 +63,25 @@ struct StrangeNetwork : testing::Test, ApplicationWorld {
         run(1min);
     }
 
-    /// Everything that leads there by plain http; answers what it shows.
+    /// In both browsers; answers what they show.
+    std::string look(const std::string& url) {
+        const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(url));
+        const auto newer = make<JEURestorableWKWebView>(CGRect(0, 0, 300, 300));
+        screen->view();
+        newer->jeu_loadRequest(make<NSMutableURLRequest>(NSURL::fromString(url)));
+        run(20s);
+        tap("Close");
+        run(20s);
+        const std::string read = "document.body.textContent";
+        return screen->webView()->stringByEvaluatingJavaScriptFromString(read).value_or("") + "\n" +
+               newer->bxr_stringByEvaluatingJavaScriptFromString(read).value_or("") + "\n";
+    }
+    /// Everything that leads there by plain http.
     std::string useThePhone() {
         std::string shown;
         for (const std::string& url : {ulrLocationReportingHelpURL(), ulrRestrictionHelpURL(), ulrLocationHistoryURL(),
-                                       BXRFlags::flags().helpURL(), BXRFlags::flags().locationTermsOfServiceURL()}) {
-            const auto screen = make<JEUAccountWebViewController>(NSURL::fromString(url));
-            const auto newer = make<JEURestorableWKWebView>(CGRect(0, 0, 300, 300));
-            screen->view();
-            newer->jeu_loadRequest(make<NSMutableURLRequest>(NSURL::fromString(url)));
-            run(20s);
-            tap("Close");
-            run(20s);
-            const std::string read = "document.body.textContent";
-            shown += screen->webView()->stringByEvaluatingJavaScriptFromString(read).value_or("") + "\n";
-            shown += newer->bxr_stringByEvaluatingJavaScriptFromString(read).value_or("") + "\n";
-        }
+                                       BXRFlags::flags().helpURL(), BXRFlags::flags().locationTermsOfServiceURL()})
+            shown += look(url);
         for (const char* way : {"speak", "type"}) {
             wearerDoes("voice", way);
             run(1min);
@@ -101,7 +104,7 @@ TEST_F(StrangeNetwork, SpeaksForNobodyAndLeavesNothing) {
         EXPECT_FALSE(heard.url == confirmation && heard.request.fields.contains("Cookie")) << "a picture acts in Ada's name";
         if (!heard.url.starts_with("http://")) continue;
         EXPECT_FALSE(heard.request.fields.contains("Authorization")) << heard.url;
-        EXPECT_THAT(heard.request.fields.value("Cookie").value_or(""), testing::MatchesRegex("(SID=barista(; )?)*")) << heard.url;
+        EXPECT_FALSE(heard.request.fields.contains("Cookie")) << heard.url;
     }
 
     comeInto(false);
@@ -120,6 +123,30 @@ TEST_F(StrangeNetwork, SpeaksForNobodyAndLeavesNothing) {
         if (const auto content = NSFileManager::defaultManager().read(entry.path()); content && entry.is_regular_file()) {
             EXPECT_EQ(content->view().find("barista"), std::string::npos) << entry.path();
         }
+}
+
+TEST_F(StrangeNetwork, TakesNoOrdinarySiteFromItsVisitors) {
+    network->on("http://router.test/", [](auto&) {
+        ServerAnswer answer = page("Your router<img src='http://pictures.test/logo'>");
+        answer.fields.emplace_back("Set-Cookie", "visitor=ada; Max-Age=99999999");
+        return answer;
+    });
+    network->on("http://pictures.test/", always({.fields = {{"Cache-Control", "max-age=99999999"}}, .body = "no picture"}));
+    network->on("https://router.test/", always(page("Your router")));
+    look("http://router.test/");
+    comeInto(true);
+    comeInto(false);
+    network->forget();
+    for (const char* url : {"http://router.test/", "https://router.test/"}) look(url);
+    int visits = 0, pictures = 0;
+    for (const auto& heard : network->heard()) {
+        pictures += heard.url.starts_with("http://pictures.test/");
+        if (heard.url.find("//router.test/") == heard.url.npos) continue;
+        ++visits;
+        EXPECT_EQ(heard.request.fields.value("Cookie"), "visitor=ada") << heard.url;
+    }
+    EXPECT_EQ(visits, 4);
+    EXPECT_EQ(pictures, 1) << "only the newer browser has no cache";
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 
 namespace dulm {
 
-/// What the phone's owner has set for all its connections: whom to trust besides the system's authorities, and which names lead
+/// What holds for all connections of the phone: whom to trust besides the system's authorities, whom to doubt, and which names lead
 /// elsewhere than the name service says. Every client that opens connections of its own asks here. May be used on any thread.
 class NetworkSettings : public NSObject {
 public:
@@ -25,6 +25,11 @@ public:
     void lead(std::string domain, uint16_t port, Destination to);
     std::optional<Destination> destination(std::string_view host, uint16_t port);
 
+    /// Over plain http, anybody in the same network may answer in the domain's name. That is shown, but nothing of it stays: no cookie that
+    /// would speak for the user, and no page that would come from the cache in place of the real one.
+    void doubtOverHttp(std::string domain);
+    bool isDoubtedOverHttp(std::string_view host);
+
 private:
     struct Way {
         std::string domain;
@@ -34,6 +39,7 @@ private:
     std::mutex mutex_;
     std::vector<std::string> authorities_;
     std::vector<Way> ways_;
+    std::vector<std::string> doubted_;
 };
 
 }  // namespace dulm

@@ -3,14 +3,10 @@
 #include "net/cookies/canonical_cookie.h"
 #include "net/cookies/cookie_rules.h"
 #include "net/cookies/in_memory_cookie_store.h"
+#include "platform/system/network_settings.h"
 #include "platform/url/session_task.h"
-#include "platform/url/shared_cookies.h"
 
 namespace dulm {
-
-constexpr const char* cookieInTheClear = "InTheClear";  // a property
-
-bool isInTheClear(const NSHTTPCookie& cookie) { return cookie.properties().contains(cookieInTheClear); }
 
 std::optional<NSHTTPCookie> NSHTTPCookie::fromProperties(Dictionary properties) {
     const Value all(properties);
@@ -41,7 +37,6 @@ std::optional<NSHTTPCookie> NSHTTPCookie::fromSetCookie(const NSURL& url, std::s
     if (set->IsPersistent()) properties.emplace(NSHTTPCookieExpires, set->expiry_time.ToDate());
     if (set->secure) properties.emplace(NSHTTPCookieSecure, "TRUE");
     if (set->http_only) properties.emplace("HttpOnly", true);
-    if (equalIgnoringAsciiCase(url.scheme(), "http")) properties.emplace(cookieInTheClear, true);
     properties.emplace("Created", Date::now().sinceReferenceDate());
     return fromProperties(std::move(properties));
 }
@@ -172,7 +167,7 @@ std::vector<NSHTTPCookie> NSHTTPCookieStorage::cookiesForURL(const NSURL& url) {
         if (cookie.hasExpired()) continue;
         const bool applies = net::CookieDomainMatches(cookie.domain(), canonical.Part(net::kHost)) &&
                              net::CookiePathMatches(cookie.path(), canonical.Part(net::kPath));
-        if (!applies || (canonical.IsSecureScheme() ? isInTheClear(cookie) : cookie.isSecure())) continue;
+        if (!applies || (cookie.isSecure() && !canonical.IsSecureScheme())) continue;
         lastSent = requests_;
         found.push_back(cookie);
     }
@@ -191,6 +186,7 @@ void NSHTTPCookieStorage::setCookies(const std::vector<NSHTTPCookie>& cookies, c
 
 bool NSHTTPCookieStorage::mayBeSet(const NSHTTPCookie& cookie, const NSURL& url) {
     if (equalIgnoringAsciiCase(url.scheme(), "https")) return true;
+    if (NetworkSettings::current().isDoubtedOverHttp(url.host())) return false;
     std::lock_guard guard(lock_);
     return !cookie.isSecure() && std::none_of(cookies_.begin(), cookies_.end(), [&](const Kept& one) {
         const NSHTTPCookie& other = one.cookie;

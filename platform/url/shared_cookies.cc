@@ -3,7 +3,6 @@
 #include "platform/url/shared_cookies.h"
 
 #include "platform/storage/property_list.h"
-#include "platform/system/network.h"
 #include "platform/url/cookie.h"
 #include "platform/url/sealed.h"
 
@@ -80,11 +79,7 @@ public:
     }
 
 protected:
-    void didMake() override {
-        file_.read();
-        PhoneNetwork::current().whenNetworkChanges(
-            strong(this), weakly(this, [this] { NSHTTPCookieStorage::deleteCookies([](auto& cookie) { return isInTheClear(cookie); }); }));
-    }
+    void didMake() override { file_.read(); }
 
 private:
     bool takeIn(const Value& saved) {
@@ -120,7 +115,7 @@ private:
         }
         Array notes;
         for (const NSHTTPCookie& cookie : ownCookies()) {
-            if (!cookie.expiresDate() || isOver(cookie) || isInTheClear(cookie)) continue;
+            if (!cookie.expiresDate() || isOver(cookie)) continue;
             Dictionary properties = cookie.properties();
             properties.erase(NSHTTPCookieMaximumAge);  // it would begin anew with every launch
             properties[NSHTTPCookieExpires] = std::min(*cookie.expiresDate(), Date::distantFuture());

@@ -127,9 +127,7 @@ TEST(CookieStoreIOS, PlainHttpGetsInTheWayOfNoSecureCookie) {
             EXPECT_FALSE(world.Set(url, line)) << line;
         EXPECT_TRUE(world.Set("http://a.com/", "deep=2; path=/"));
         EXPECT_TRUE(world.Set("http://a.com/", "SIDE=2"));
-        EXPECT_EQ(world.Get("http://a.com/x"), "deep=2; SIDE=2");
-        EXPECT_EQ(world.Get("https://a.com/x"), is_phones_jar ? "SID=1" : "SID=1; deep=2; SIDE=2")
-            << "the jar knows which came in the clear";
+        EXPECT_EQ(world.Get("https://a.com/x"), "SID=1; deep=2; SIDE=2");
         EXPECT_TRUE(world.Set("https://a.com/", "SID=3"));
         EXPECT_TRUE(world.Set("http://a.com/", "SID=4"));
     }

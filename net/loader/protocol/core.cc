@@ -113,8 +113,8 @@ int HttpProtocolHandlerCore::LoadFlagsOfRequest() const {
     const QURL& url = net_request_->Url();
     if (dulm::NetworkSettings::current().destination(url.HostWithoutBrackets(), uint16_t(url.PortOrSchemeDefault())))
         flags |= LOAD_BYPASS_PROXY;
-    // Anybody in the same network may answer then, and say for how long that holds.
-    if (url.HasScheme("http") && request_->cachePolicy != dulm::NSURLRequest::ReturnCacheDataDontLoad) flags |= LOAD_DISABLE_CACHE;
+    const bool is_doubted = url.HasScheme("http") && dulm::NetworkSettings::current().isDoubtedOverHttp(url.HostWithoutBrackets());
+    if (is_doubted && request_->cachePolicy != dulm::NSURLRequest::ReturnCacheDataDontLoad) flags |= LOAD_DISABLE_CACHE;
     switch (request_->cachePolicy) {
         case dulm::NSURLRequest::ReloadIgnoringLocalCacheData:
             return flags | LOAD_DISABLE_CACHE;
