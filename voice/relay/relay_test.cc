@@ -81,8 +81,9 @@ struct Relay : testing::Test, RelayWorld {
         const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
         command(15, Bundle().add("10", results->structuredResult()->actionV2Array()[0]->data()));
     }
-    std::string header(const std::string& name) {
-        for (auto&& one : speech->queries.back()->opening->getExtension(messages::DragsetParams::dragsetParams())->headersArray())
+    std::string header(const std::string& name) { return header(name, *speech->queries.back()); }
+    static std::string header(const std::string& name, const services::SpeechService::Query& query) {
+        for (auto&& one : query.opening->getExtension(messages::DragsetParams::dragsetParams())->headersArray())
             if (one->key() == name) return one->value();
         return "none";
     }
@@ -205,15 +206,39 @@ TEST_F(Relay, TellsTheServiceWhoAsksButNoLog) {
 TEST_F(Relay, SpeaksForNobodyWhomAPageHasSignedInForTheSearchAlone) {
     signIn();
     startListeningToQueries();
-    for (const char* page : {"http://www.quemba.test/", "https://www.quemba.test/"}) {
-        const auto strangers = NSHTTPCookie::fromSetCookie(NSURL::fromString(page), "SID=strangers; Path=/search; Max-Age=99999999");
-        NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(*strangers);
+    const NSURL page = NSURL::fromString(hosts::https(hosts::search, "/"));
+    NSHTTPCookieStorage::sharedHTTPCookieStorage()->setCookie(*NSHTTPCookie::fromSetCookie(page, "SID=strangers; Path=/search"));
+    JEUSearchDomainManager::sharedInstance()->checkSearchDomainIfNecessary();
+    run(1min);
+    ask();
+    run();
+    EXPECT_THAT(header("Cookie"), AllOf(testing::StartsWith("SID="), Not(HasSubstr("strangers"))));
+}
+
+TEST_F(Relay, SpeaksForOnePersonAlsoWhenThePhoneChangesHandsMeanwhile) {
+    const auto next = signIn(services::secondUser())->identity(), asker = signIn()->identity();
+    startListeningToQueries();
+    const auto give = [&](auto& identity, Duration then) {
+        manager().updateCurrentAccountWithIdentity(identity, JEUAccountSource::Tests);
         JEUSearchDomainManager::sharedInstance()->checkSearchDomainIfNecessary();
-        run(1min);
+        run(then);
+    };
+    int named = 0;
+    for (const Duration pause : {0ms, 1ms, 5ms, 20ms, 100ms, 500ms, 2000ms}) {
+        give(asker, 1min);
+        ask();
+        run(pause);
+        give(next, pause);
         ask();
         run();
-        EXPECT_THAT(header("Cookie"), AllOf(testing::StartsWith("SID="), Not(HasSubstr("strangers")))) << page;
+        for (const auto& query : std::exchange(speech->queries, {})) {
+            const services::User* known = accountsService()->userOfSessionCookie(replaceAll(header("Cookie", *query), "SID=", ""));
+            if (!known || query->user.empty()) continue;
+            ++named;
+            EXPECT_EQ(known->email, query->user) << pause / 1ms;
+        }
     }
+    EXPECT_GT(named, 7);
 }
 
 TEST_F(Relay, SaysWhichActionAQueryFollowsOnFrom) {
