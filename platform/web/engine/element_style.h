@@ -13,7 +13,7 @@ struct ElementStyle {
     litehtml::style_display& display;
     litehtml::element_position& position;
     litehtml::overflow& overflow;
-    litehtml::css_length &width, &height, &minHeight, &maxWidth, &maxHeight;
+    litehtml::css_length &width, &height, &minWidth, &minHeight, &maxWidth, &maxHeight;
     litehtml::css_offsets& offsets;
     litehtml::css_margins &margins, &padding;
     litehtml::web_color& background;

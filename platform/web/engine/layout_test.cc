@@ -44,12 +44,14 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<p id=a>A<p id=b style='max-width:65ch'>Some words that take more than one line on a phone", fits},
         {"<div id=a style='position:fixed;top:0;height:20px'><p>Our<p>shop</div><h1 id=b>Prices", isBelow},
         {"<div id=a style='position:fixed;left:-300px;width:300px'>Menu</div><h1 id=b>Prices", isAlone},
+        {"<div id=a style='position:fixed;width:250px;margin-left:-250px'>Menu</div><h1 id=b>Prices", isAlone},
         {"<div id=a style='position:absolute;left:30%;overflow:auto'>Text</div><div id=b style='position:fixed;width:30%'>List", isBelow},
         {"<h1 id=a>Shop</h1><div id=b style='position:fixed;left:50%;width:300px;margin:-90px 0 0 -150px'>Sign in", isBelow},
         {"<div id=a style='height:20px'><p>Two<p>lines</div><p id=b>More", isBelow},
         {"<p id=a>A<div style='height:90px'><div id=b style='height:100%'>B", [](auto&, auto& b) { return b.height == 90; }},
         {"<div id=a style='width:960px'><p id=b style='margin-left:200px'>Some words that take more than one line on a phone", fits},
         {"<div id=a style='width:1100px'><p id=b>Some words that take more than one line on a phone", fits},
+        {"<div id=a style='min-width:980px'><p id=b>Some words that take more than one line on a phone", fits},
         {"<style>@media (prefers-color-scheme: dark) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
         {"<style>@media (width >= 50rem), (min-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
         {"<style>@media (max-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isAlone},
@@ -57,6 +59,7 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<style>body { pre { display: none } } #c { content: '}{' }</style><p id=a>One<p id=b>Two", isBelow},
         {"<style>@import 'https://b.test/?a;b'; #a { display: none }</style><p id=a>One<p id=b>Two", isAlone},
         {"<style>.md\\:w-1\\/2 { display: none }</style><p id=a class='x md:w-1/2'>One<p id=b>Two", isAlone},
+        {"<style>p:not(.x, .y, .z) { display: none }</style><p id=a>One<p id=b class=y>Two", isAlone},
         {"<style>[data-x='1'] { display: none }</style><p id=a data-x=1>One<p id=b>Two", isAlone},
         {"<p id=a hidden>One<p id=b>Two", isAlone},
         {"<p><a id=a href=/><i>&#xe5d2;</i></a><a id=b href=/ title='Shopping cart'><i>&#xe5d2;</i></a>",
@@ -104,6 +107,9 @@ TEST(PageLayout, ShowsColorsThatNewerBrowsersKnow) {
              Case{"color: var(--Ink, rgb(0, 0, 255)); background: linear-gradient(var(--no, var(--no) hsl(var(--hue))))", 0xff0000,
                   0x0000ff},
              Case{"background-image: linear-gradient(#00f, #fff)", 0xff0000, 0x0000ff},
+             Case{"color: white; background: hsl(120, 100%, calc(60% - 20% + 10%))", 0xffffff, 0x00ff00},
+             Case{"--own: initial; color: var(--own, blue)", 0x0000ff, 0xffffff},
+             Case{"color: blue; background: linear-gradient(#00f, #00f) 0 100%/100% 1px no-repeat", 0x0000ff, 0xffffff},
              Case{"color: hsl(var(--no)); background: hsl(0, 0%, calc(var(--no) + 5%))", 0x008000, 0xffffff},
              Case{"color: white; background: #00f url(x) center/cover no-repeat", 0xffffff, 0x0000ff},
              Case{"color: white; background: #00f none repeat scroll 0 0", 0xffffff, 0x0000ff},
@@ -123,6 +129,8 @@ TEST(PageLayout, ShowsColorsThatNewerBrowsersKnow) {
         EXPECT_EQ(part(ink.red) << 16 | part(ink.green) << 8 | part(ink.blue), one.text) << one.style;
         EXPECT_EQ(colorBehind(*layout), one.background) << one.style;
     }
+    const auto table = std::make_shared<WebDocument>("<table><thead style='color: white; background: #00f'><tr><th>Sum");
+    EXPECT_EQ(colorBehind(*WebLayout::make(table, NSURL::fromString("https://a.test/"), {320, 480}, none)), 0x0000ffU);
 }
 
 TEST(PageLayout, LaysOutAPageOnceForAllItsPictures) {

@@ -57,7 +57,8 @@ static void standInLine(const ElementStyle& style) {
     const auto isFar = [](const litehtml::css_length& side) { return side.val() < -40; };
     auto& [left, top, right, bottom] = style.offsets;
     const bool isAside = style.element.get_visibility() != litehtml::visibility_visible || style.says("transform", "100%") || isFar(left) ||
-                         isFar(top) || isFar(right) || isFar(bottom);
+                         isFar(top) || isFar(right) || isFar(bottom) || (isFar(style.margins.left) && left.val() <= 0) ||
+                         (isFar(style.margins.right) && right.val() <= 0);
     if (isAside) style.display = litehtml::display_none;
     style.position = litehtml::element_position_relative;
     for (auto* side : {&left, &top, &right, &bottom}) side->predef(0);
@@ -84,6 +85,7 @@ static void fitScreen(const ElementStyle& style) {
                           style.position != litehtml::element_position_absolute;
     const bool fills = isInFlow && isShare(style.width) && style.width.val() == 100;  // and its margins would stand out
     if (fills || isUnknown("width", style.width) || isLonger(style.width, screen.width)) style.width.predef(0);
+    if (isLonger(style.minWidth, screen.width)) style.minWidth = 0;
     if (isUnknown("max-width", style.maxWidth)) style.maxWidth.predef(0);
     if (style.position == litehtml::element_position_absolute) return;  // it may be out of sight on purpose
     for (auto* around : {&style.margins, &style.padding})

@@ -41,6 +41,18 @@ static std::vector<std::string> wordsOf(std::string_view list) {
     return words;
 }
 
+/// Also of "calc(40% + 5%)".
+static double shareOf(const std::string& word, double whole) {
+    constexpr std::string_view sum = "calc(";
+    if (!word.starts_with(sum)) return realFromText(word) / (word.ends_with('%') ? 100 : whole);
+    double share = 0, sign = 1;
+    for (const std::string& part : wordsOf(std::string_view(word).substr(sum.size(), word.rfind(')') - sum.size()))) {
+        share += sign * shareOf(part, whole);
+        sign = part == "-" ? -1 : 1;
+    }
+    return share;
+}
+
 std::optional<UIColor> colorOfSheet(std::string_view text) {
     constexpr size_t longest = 1000;  // gradients may hold others
     const std::string all = lowercaseAscii(trim(text.substr(0, longest)));
@@ -53,12 +65,11 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     }
     const std::string kind = all.substr(0, open);
     const std::vector<std::string> words = wordsOf(std::string_view(all).substr(open + 1, all.rfind(')') - open - 1));
-    const auto part = [&](size_t index, double whole) {  // the alpha may be left out
-        return index < words.size() ? realFromText(words[index]) / (words[index].ends_with('%') ? 100 : whole) : 1.0;
+    const auto part = [&](size_t index, double whole) {
+        return index < words.size() ? shareOf(words[index], whole) : 1.0;  // the alpha may be left out
     };
     const bool isRGB = kind.starts_with("rgb"), isHSL = kind.starts_with("hsl");
-    const bool isUnknown = all.find('?') != all.npos || all.find("calc(") != all.npos;  // a variable that nobody has set, or a sum
-    if (isUnknown && (isRGB || isHSL)) return {};
+    if ((isRGB || isHSL) && all.find('?') != all.npos) return {};  // nobody has set a variable in it
     if (isRGB) return UIColor::colorWithRed(part(0, 255), part(1, 255), part(2, 255), part(3, 1));
     if (isHSL) return colorFromHSL(part(0, 360), part(1, 100), part(2, 100), part(3, 1));
     if (kind == "url" || (kind == "color-mix" && all.find("transparent") != all.npos)) return {};  // a tint is light
@@ -77,9 +88,10 @@ static std::string withVariables(std::string text, const litehtml::element& elem
         for (int open = 1; end < text.size() && (open += text[end] == '(' ? 1 : text[end] == ')' ? -1 : 0) > 0;) ++end;
         const size_t comma = std::min(text.find(',', at), end);
         const std::string name = lowercaseAscii(trim(std::string_view(text).substr(at + begin.size(), comma - at - begin.size())));
-        const char* value = element.get_style_property(name.c_str(), true);  // kept in small letters
+        const char* known = element.get_style_property(name.c_str(), true);  // kept in small letters
+        const std::string value = known ? std::string(known, strnlen(known, longest)) : "initial";
         const std::string other = comma < end ? text.substr(comma + 1, end - comma - 1) : "?";
-        text.replace(at, end + 1 - at, value ? std::string(value, strnlen(value, longest)) : other);
+        text.replace(at, end + 1 - at, value == "initial" ? other : value);  // which is to say that nobody has set it
     }
     return text;
 }
@@ -104,6 +116,9 @@ void readColors(const ElementStyle& style) {
         const bool isSeen = own && own->alpha > 0;
         const std::string text = isSeen ? format("rgba(%d,%d,%d,%.3f)", own->red, own->green, own->blue, own->alpha / 255.0) : "inherit";
         style.sheet.add_property("color", text.c_str(), nullptr, true, nullptr);
+        const litehtml::web_color& behind = style.background;
+        const bool isLine = isSeen && own->red == behind.red && own->green == behind.green && own->blue == behind.blue;
+        if (isLine) style.background = none;  // along the text, drawn as a gradient
     }
 }
 

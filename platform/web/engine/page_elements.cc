@@ -134,6 +134,7 @@ protected:
                 .overflow = tag.*(&Colored::m_overflow),
                 .width = tag.*(&Colored::m_css_width),
                 .height = tag.*(&Colored::m_css_height),
+                .minWidth = tag.*(&Colored::m_css_min_width),
                 .minHeight = tag.*(&Colored::m_css_min_height),
                 .maxWidth = tag.*(&Colored::m_css_max_width),
                 .maxHeight = tag.*(&Colored::m_css_max_height),
@@ -172,6 +173,7 @@ public:
         Colored<Base>::parse_styles(again);
         holdsFloats_ = Base::is_floats_holder();
         isOpened = layInOneColumn(this->styleOf(*this));
+        if (this->m_display == litehtml::display_table_row_group) colorRows();
     }
     bool is_floats_holder() const override { return holdsFloats_ || Base::is_floats_holder(); }
     int render(int x, int y, int width, bool secondPass) override {
@@ -225,6 +227,13 @@ public:
     }
 
 private:
+    /// The engine draws nothing behind the head, the body or the foot of a table.
+    void colorRows() {
+        for (const auto& part : this->m_children)
+            if (auto* row = dynamic_cast<litehtml::html_tag*>(part.get()))
+                if (auto& own = this->styleOf(*row).background; own.alpha == 0) own = this->m_bg.m_color;
+    }
+
     /// What is out of sight isn't gone through to be drawn.
     bool isIn(const litehtml::position& sight) const { return reach.top <= sight.bottom() && reach.bottom >= sight.top(); }
 

@@ -142,10 +142,18 @@ private:
         return rule.substr(0, question) + mediaForEngine(rule.substr(question));
     }
 
-    /// The engine reads no backslash: see classesForEngine.
+    /// The engine reads no backslash (see classesForEngine), and takes each comma for the end of a selector, also in ":not(a, b)".
     static std::string selectorForEngine(const std::string& selector) {
         std::string understood;
-        for (size_t i = 0; i < selector.size(); i += selector[i] == '\\' ? 2 : 1) understood += selector[i] == '\\' ? '_' : selector[i];
+        int open = 0;
+        for (size_t i = 0; i < selector.size(); i += selector[i] == '\\' ? 2 : 1) {
+            const char letter = selector[i];
+            open += letter == '(' ? 1 : letter == ')' ? -1 : 0;
+            if (open > 0 && letter == ',')
+                understood += "):not(";
+            else if (open <= 0 || uint8_t(letter) > ' ')
+                understood += letter == '\\' ? '_' : letter;
+        }
         return understood;
     }
 
