@@ -552,6 +552,10 @@ TEST(OlderWebView, ShowsTheSameTextWhenThePhoneTurnsAndWhenSomebodyComesBack) {
     web.view->goBack();
     web.settle();
     EXPECT_EQ(top(), 0);
+    const std::string before = web.run("window.pageYOffset");
+    web.run("document.getElementById('c150').remove()");
+    web.settle();
+    EXPECT_EQ(web.run("window.pageYOffset"), before);
 }
 
 TEST(OlderWebView, FillsTheScreenWhenThePhoneTurnsWhileAPageComes) {

@@ -290,13 +290,13 @@ CGRect WebLayout::frameOf(const WebNode& node) const {
 
 WebLayout::Mark WebLayout::markAt(CGPoint point) const {
     constexpr double screen = 500, line = 40;
-    Mark mark{page->root().id, point.x, point.y, size().height};
+    Mark mark{page->root().id, point, point.y, size().height};
     if (point.y <= 0) return mark;  // whatever comes, the page begins there
     bool isFirst = true;
     for (const Place& place : placesIn({0, point.y, size().width, screen})) {
         const CGRect frame = frameOf(*place.node);
         const bool isAtPoint = frame.y < point.y + line;  // the last such text lies in all others
-        if (std::exchange(isFirst, false) || isAtPoint) mark = {place.node->id, point.x, point.y - frame.y, frame.height};
+        if (std::exchange(isFirst, false) || isAtPoint) mark = {place.node->id, point, point.y - frame.y, frame.height};
     }
     return mark;
 }
@@ -305,8 +305,9 @@ CGPoint WebLayout::placeOf(const Mark& mark) const {
     const WebNode* node = page->node(mark.node);
     CGRect frame;
     for (; node && frame.isEmpty(); node = node->parent) frame = frameOf(*node);
+    if (frame.isEmpty()) return mark.point;  // a script has taken it away
     const double growth = mark.above > 0 && mark.height > 0 ? frame.height / mark.height : 1;
-    return {mark.x, frame.y + mark.above * growth};
+    return {mark.point.x, frame.y + mark.above * growth};
 }
 
 std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& document, const NSURL& url, CGSize view,

@@ -64,7 +64,8 @@ public:
     /// What stands at some place, to be found again in another layout of the page, such as for a turned phone.
     struct Mark {
         uint32_t node = 0;
-        double x = 0, above = 0, height = 0;  // what of the node lies above the place, and all of it
+        CGPoint point;
+        double above = 0, height = 0;  // what of the node lies above the place, and all of it
     };
     Mark markAt(CGPoint point) const;
     CGPoint placeOf(const Mark& mark) const;
