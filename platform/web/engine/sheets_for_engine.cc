@@ -68,10 +68,14 @@ public:
                 skipBlock();
                 continue;
             }
-            const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, text.find(':'))));
+            const size_t colon = std::min(text.find(':'), text.size());
+            const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, colon)));
             const bool isBackground = name == "background" || name == "background-color";
             understood += isBackground || name == "color" ? replaceAll(text, "var(", variableOfColor) : text;
             if (name == "background") understood += ";" + colorIn(text);
+            const std::string value = name == "inset" ? trim(text.substr(colon), " \t\r\n:") : "";
+            if (!value.empty() && value.find(' ') == value.npos)
+                for (const char* side : {";top:", ";right:", ";bottom:", ";left:"}) understood += side + value;
             if (end != ';') return understood;
             understood += ';';
         }

@@ -19,6 +19,7 @@ TEST(SheetForEngine, HoldsOnlyWhatTheEngineReadsAsBrowsersDo) {
              Case{"a { background: #123 url(b c) center/cover!important; d: e }",
                   "a{ background: #123 url(b c) center/cover!important;background-color: any( #123 url(b c) center/cover)!important; d: e "
                   "}\n"},
+             Case{"a { inset: 0 } b { inset: 0 auto auto 0 }", "a{ inset: 0 ;top:0;right:0;bottom:0;left:0}\nb{ inset: 0 auto auto 0 }\n"},
              Case{"@font-face { a: b; c: d } e { f: g }", "@font-face{a: b; c: d }\ne{ f: g }\n"},
              Case{"@import 'a;b'; c { d: e }", "@import \"a%3Bb\";c{ d: e }\n"},
              Case{"@import url(a.css) (hover: hover);", "@import url(a.css) (max-width:0px);"},
