@@ -383,6 +383,11 @@ TEST(Lifecycle, OtherMailIsBlockedForWhoHasRichCardsInstead) {
     for (const JEUDecision decision : {JEUDecision::MailCards, JEUDecision::OtherMailBlocked})
         JEUAccount::currentAccount()->decide(decision, true);
     EXPECT_EQ(blocked(), forCards);
+    for (const char* id : {"com.apple.mobilemail", "com.quemba.tovrina"}) BXRAppPreferencesUtil::setMutedForAppBundleId(id, false);
+    world.relaunch();
+    EXPECT_EQ(blocked(), byHand) << "the user's last word";
+    for (const bool on : {false, true}) JEUAccount::currentAccount()->decide(JEUDecision::OtherMailBlocked, on);
+    EXPECT_EQ(blocked(), forCards);
     world.signIn(services::secondUser());
     EXPECT_EQ(blocked(), byHand);
     world.signIn(services::sampleUser());

@@ -18,6 +18,7 @@ constexpr const char *reasonField = "mute_reason", *timeField = "t";
 
 // In the order in which they are muted.
 constexpr const char* otherMailApps[] = {"com.apple.mobilemail", "com.quemba.Zirpo", "com.quemba.tovrina"};
+constexpr const char* allOtherMail = "other_mail";  // has a reason for as long as they are to be blocked, whichever the user lets through
 
 constexpr std::string_view appsThatAreNeverMuted[] = {
     "brisken",
@@ -185,12 +186,23 @@ NSError BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, u
 
 // Beside rich mail cards
 
+static BXRDataItemInternal::Ref reasonToBlock(const char* id) {
+    const auto reason = make<BFZDataBundle>();
+    reason->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName(reasonField, BXRAppPreferences::BecauseOfRichMailCards));
+    const auto item = make<BXRDataItemInternal>(ownPath(reasonsKind, id));
+    item->setData(reason->data());
+    return item;
+}
+
 /// Earlier versions kept it for whoever had the phone.
 static void takeOverFormerChoice(JEUAccount* account) {
     auto& defaults = NSUserDefaults::standardUserDefaults();
     const Value former = defaults.objectForKey(kJEUPrefTessalineBlockOtherEmailCards);
     if (former.isNull()) return;
-    if (former.boolean() && account && account->hasAgreedTo(JEUDecision::MailCards)) account->decide(JEUDecision::OtherMailBlocked, true);
+    if (former.boolean() && account && account->hasAgreedTo(JEUDecision::MailCards)) {
+        mirrorItem(reasonToBlock(allOtherMail));
+        account->decide(JEUDecision::OtherMailBlocked, true);
+    }
     defaults.removeObject(kJEUPrefTessalineBlockOtherEmailCards);
 }
 
@@ -202,12 +214,10 @@ struct Blocking : NSObject {
 
 static Result<> blockOtherMailApps() {
     const auto apps = BXRAppPreferencesUtil::appRecordsByBundleId();
-    std::vector<BXRDataItemInternal::Ref> records;
+    std::vector records{reasonToBlock(allOtherMail)};
     for (const char* id : otherMailApps) {
         if (const auto app = apps.find(id); app != apps.end() && app->second->isMuted()) continue;
-        const auto reason = make<BFZDataBundle>();
-        reason->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName(reasonField, BXRAppPreferences::BecauseOfRichMailCards));
-        records.emplace_back(make<BXRDataItemInternal>(ownPath(reasonsKind, id)))->setData(reason->data());
+        records.push_back(reasonToBlock(id));
         records.emplace_back(make<BXRDataItemInternal>(ownPath(mutesKind, id)))->setData(make<BFZDataBundle>()->data());
     }
     return items()->setDataItems(records, *appKeyProtoForHomeApp()).error();
