@@ -87,21 +87,13 @@ void DataStore::lost() {
 
 void DataStore::phoneHas(int64_t seqId) {
     synchronised_ = true;
-    if (seqId > lastSeqId_) countOnFrom(seqId);
+    lastSeqId_ = std::max(lastSeqId_, seqId);  // the phone may know this watch from before it was reset
     std::map<int64_t, std::string> newer;
     for (auto& [address, item] : own_)
         if (item.seqId > seqId) newer[item.seqId] = address;
     if (!newer.empty()) note("sending the phone " + std::to_string(newer.size()) + " items that are new for it");
     for (auto& [number, address] : newer) sendItem(address, own_[address]);
     for (auto& digest : std::set(unconfirmed_)) sendAsset(digest);
-}
-
-/// The phone knows this watch from before it was switched off. What that has learnt of the settings since holds; the faces are as the watch
-/// says.
-void DataStore::countOnFrom(int64_t seqId) {
-    lastSeqId_ = seqId;
-    for (auto& [address, item] : own_)
-        if (address.starts_with(this->address("watch_face"))) item.seqId = ++lastSeqId_;
 }
 
 void DataStore::receive(const BFZMessage& message) {

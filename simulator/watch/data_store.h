@@ -56,7 +56,6 @@ private:
     void lost();
     void receive(const BFZMessage& message);
     void phoneHas(int64_t seqId);
-    void countOnFrom(int64_t seqId);
     void receiveItem(const BFZSetDataItem& message);
     void change(const std::string& address, Item item);
     void sendItem(const std::string& address, const Item& item);

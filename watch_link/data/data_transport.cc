@@ -40,10 +40,12 @@ void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataServic
 // How far the watch's changes have come
 
 /// A number that doesn't reach the disk costs nothing but time: the watch then sends some items twice. Waiting for the disk at each item
-/// would cost more, when a thousand come.
+/// would cost more, when a thousand come. Who is to tell everything begins with what it told before: what is newer and comes first was on
+/// its way when the phone asked.
 void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId) {
-    auto& highest = peers_[nodeId].maxSeqId;
-    highest = std::max(highest, seqId);
+    HeardOf& heard = peers_[nodeId];
+    if (heard.maxSeqId < 0 && heard.toldBefore >= 0 && seqId > heard.toldBefore) return;
+    heard.maxSeqId = std::max(heard.maxSeqId, seqId);
     peersAreWritten_ = false;
     writingPeers_.later(mainQueue(), weakly(this, [this] { rememberPeers(); }));
 }
@@ -92,6 +94,7 @@ bool BXRDataTransport::isToldAgain(const BFZSetDataItem& message, const std::str
     if (peer == peers_.end() || message.seqId() > peer->second.toldBefore) return false;
     const auto owner = appKeyProto(message.packageName(), message.signatureDigest());
     const auto present = dataService_->dataItemStorage()->fetchDataItemWithPath(message.dataItemName(), *owner).valueOr(nullptr);
+    if (firstTombstone_ && (!present || present->isDeleted())) return false;  // it was reset, and doesn't hear what was removed before
     return present ? present->sourceNodeId() == ownNodeId() : message.dataItemName().find("/bugreport/") != std::string::npos;
 }
 
@@ -111,7 +114,7 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     if (dataService_->hasItemsFromOldDevice()) return dataService_->synchroniseAgainLater();
     if (!dataService_->rememberSeqId(receivedSeqId)) receivedSeqId = 0;  // nobody knows what it lacks: everything once more
     if (receivedSeqId == -1) {
-        beginAnewWithWatch();
+        if (!beginAnewWithWatch()) return;
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");
     }
@@ -125,17 +128,27 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
 }
 
 /// Who has nothing of the phone's is new, or was reset, or has had another phone. Whatever it said before, it tells what it has now. Only
-/// what the phone has changed of this very watch's still holds.
-void BXRDataTransport::beginAnewWithWatch() {
+/// what the phone has changed of this very watch's still holds. False when the disk refuses: the watch gets nothing yet, and says so again.
+bool BXRDataTransport::beginAnewWithWatch() {
     const auto watch = messageWriter_->peerConnectedInfo();
-    if (!watch) return;
+    if (!watch) return true;
     const std::string watchs = format("dulm://%@/", watch->nodeId());
     for (auto& record : dataService_->dataItemStorage()->fetchItemsOfWatches(ownNodeId()).valueOr({}))
         if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs))
-            (void)dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true);
+            if (!dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true)) return false;
     HeardOf& heard = peers_[watch->nodeId()];
-    heard = {-1, heard.maxSeqId};  // it counts on from what the phone has just said
-    if (heard.toldBefore >= 0) sendSyncMessage();
+    const HeardOf before = heard;
+    heard = {-1, before.maxSeqId};  // it counts on from what the phone has just said
+    if (heard.toldBefore < 0) return true;
+    peersAreWritten_ = false;
+    rememberPeers();
+    if (!peersAreWritten_) {
+        heard = before;
+        dataService_->synchroniseAgainLater();
+        return false;
+    }
+    sendSyncMessage();
+    return true;
 }
 
 void BXRDataTransport::handlePreSyncActions() {

@@ -36,11 +36,10 @@ private:
     void setMaxPeerSeqId(int64_t seqId, const std::string& nodeId);
     bool isToldAgain(const BFZSetDataItem& message, const std::string& sourceNodeId) const;
     void handleSyncStart(int64_t receivedSeqId);
-    void beginAnewWithWatch();
+    bool beginAnewWithWatch();
     void handlePreSyncActions();
     void handlePostSyncActions();
     void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);
-    Result<> takeIn(const BFZSetDataItem& message, const std::string& sourceNodeId);
     void sendNextItems();
     void sendDataItemToPeer(const BXRDataItemRecord& record);
     bool isFromPeer(const BXRDataItemRecord& record) const;

@@ -306,7 +306,7 @@ TEST(Synchronisation, AKilledPhoneKeepsWhatItMadeOfTheWatchsItem) {
     EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
 }
 
-/// Both sides write, delete and attach assets, while the link drops, the phone is killed, and its disk refuses.
+/// Both sides write, delete and attach assets, while the link drops, the phone is killed, its disk refuses, and the watch is reset.
 void liveThrough(uint64_t seed) {
     DataWorld world(seed);
     const auto home = appKeyProtoForHomeApp();
@@ -318,7 +318,7 @@ void liveThrough(uint64_t seed) {
     };
     for (int step = 0; step < 40; ++step) {
         const std::string name = "items/" + std::to_string(chance(6)), value = std::to_string(step);
-        switch (chance(12)) {
+        switch (chance(13)) {
             case 0:
             case 1:
             case 2: {
@@ -357,6 +357,13 @@ void liveThrough(uint64_t seed) {
                 break;
             case 11:
                 (void)world.service().deleteDataItemWithAppKey(*home, world.store->address(name));
+                break;
+            case 12:
+                world.run(1ms);  // what it was told to do
+                world.endWatch();
+                world.startWatch();
+                world.run(1ms);
+                world.atWatch([](auto& store) { store.write("watch_face/one", Data("as new")); });
                 break;
         }
         world.run(std::chrono::milliseconds(chance(3) ? chance(100) : chance(3000)));
