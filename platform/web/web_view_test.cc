@@ -187,6 +187,7 @@ TEST(OlderWebView, EndsWithTheTurnOfWhoseThePhoneIs) {
     PhoneUser::current().becomes("ada");
     web.settle();
     EXPECT_FALSE(web.view->request()) << "so that the screen says why it is white";
+    EXPECT_FALSE(web.view->webScrollView()->pageInSight.get()) << "nor whose page it was";
 }
 
 TEST(OlderWebView, NeverShowsTheNextOneWhatWasForTheLastWhateverTheyDo) {
@@ -388,6 +389,11 @@ TEST(OlderWebView, SendsOddFormsAsOtherBrowsersDo) {
              Case{"<table><form action=/to><tr><td><input name=a value=1></td></tr><tr><td>" + button + "</td></tr></form></table>",
                   "/to?a=1&go=1"},
              Case{"<form action=/no></form><input name=a value=1><form action=/to>" + button + "</form>", "/to?go=1"},
+             Case{"<table><tr><form action=/to><td>" + button + "</td></form></tr></table><input name=a value=1>", "/to?go=1"},
+             Case{"<table><form action=/to><input name=a value=1><tr><td>" + button + "</td></tr></form></table>", "/to?a=1&go=1"},
+             Case{
+                 "<form action=/to><input type=radio name=a value=1 checked><input type=radio name=a value=2 checked>" + button + "</form>",
+                 "/to?a=2&go=1"},
              Case{"<form action=/to><select name=a><option selected>1<option selected>2</select>" + button + "</form>", "/to?a=2&go=1"},
              Case{"<form action=/to><select name=a><option disabled>1<option>2</select>" + button + "</form>", "/to?a=2&go=1"},
              Case{"<form action=/to><input name=a value='1\n 2'><input type=hidden name=b value='1\n2'>" + button + "</form>",

@@ -3,6 +3,7 @@
 #include <gumbo.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <set>
 #include <unordered_map>
@@ -69,8 +70,8 @@ size_t endOfComment(std::string_view html, size_t at) {
 }
 
 /// The parser looks through all open elements again and again. So what is nested more deeply than any page needs loses its tags, but not
-/// what stands between them.
-std::string withReasonableNesting(std::string_view html) {
+/// what stands between them. Tells also where forms end in what it keeps.
+std::string withReasonableNesting(std::string_view html, std::vector<size_t>& formEnds) {
     constexpr int mostOpen = 250;
     const std::string lower = lowercaseAscii(html);
     std::string kept;
@@ -91,6 +92,7 @@ std::string withReasonableNesting(std::string_view html) {
         const bool isGraphic = kind == GUMBO_TAG_SVG || kind == GUMBO_TAG_MATH;
         if (ends) {
             if (isGraphic) isDrawing = false;
+            if (tag == "form") formEnds.push_back(kept.size() + at - done);
             if (const auto known = open.find(tag); known != open.end() && known->second > 0) --known->second, --all;
             continue;
         }
@@ -228,7 +230,8 @@ WebDocument::WebDocument(const WebDocument& other) : nodes_(other.nodes_), root_
 
 WebNode* WebDocument::parse(std::string_view html) {
     bool isWhole = html.size() <= mostBytes && !html.starts_with(beginningOnly);
-    const std::string text = withReasonableNesting(html.substr(0, mostBytes));
+    std::vector<size_t> formEnds;
+    const std::string text = withReasonableNesting(html.substr(0, mostBytes), formEnds);
     std::unique_ptr<ParserMemory> memory;
     const GumboOutput* output = nullptr;
     for (size_t size = text.size(); !output; size /= 2) {
@@ -250,6 +253,7 @@ WebNode* WebDocument::parse(std::string_view html) {
     };
     WebNode *parsed = nullptr, *last = nullptr;
     std::vector<Work> toDo{{output->root, nullptr, 0}};
+    std::map<size_t, WebNode*> forms, fields;  // by where they begin in the text
     while (!toDo.empty()) {
         const auto [from, into, level] = toDo.back();
         toDo.pop_back();
@@ -279,7 +283,8 @@ WebNode* WebDocument::parse(std::string_view html) {
             const std::string name = lowercaseAscii(attribute->name);
             if (name.find_first_of("<>\"'=/ ") == name.npos && !name.empty()) node->attributes.emplace(name, attribute->value);
         }
-        node->isOpenEnded = from->parse_flags & GUMBO_INSERTION_IMPLICIT_END_TAG;
+        if (node->tag == "form") forms[from->v.element.start_pos.offset] = node;
+        if (node->isField()) fields[from->v.element.start_pos.offset] = node;
         takeRoom(*node);
         const GumboVector& children = from->v.element.children;
         // Those that lie too deep come beside their parent, but a button keeps its name, and a list its choices.
@@ -287,6 +292,14 @@ WebNode* WebDocument::parse(std::string_view html) {
         for (unsigned i = children.length; i-- > 0;)
             toDo.push_back(
                 {static_cast<const GumboNode*>(children.data[i]), isDeepest && into ? into : node, isDeepest ? level : level + 1});
+    }
+    // A form may begin in one cell of a table, and end in another.
+    for (const auto& [place, field] : fields) {
+        const auto next = forms.upper_bound(place);
+        if (next == forms.begin()) continue;
+        const auto& [begin, form] = *std::prev(next);
+        const auto end = std::upper_bound(formEnds.begin(), formEnds.end(), begin);
+        if (end == formEnds.end() || *end > place) field->form = form->id;
     }
     if ((!isWhole || room_ == 0) && last) sayThatMoreIsMissing(*last);
     return parsed;

@@ -19,9 +19,10 @@ struct WebNode {
     // What the user has entered or chosen, once that differs from what the page says.
     std::optional<std::string> enteredValue;
     std::optional<bool> isChosen;
-    bool isOpenEnded = false;  // it has no end where it lies: a form may begin in one cell of a table, and end in another
+    uint32_t form = 0;  // the number of the one that was open where a field stands, wherever it lies; or 0
 
     bool isText() const { return tag.empty(); }
+    bool isField() const { return tag == "input" || tag == "select" || tag == "textarea" || tag == "button"; }
     const std::string* attribute(const std::string& name) const;
     std::string attributeOr(const std::string& name, std::string other = "") const;
     std::string textContent() const;

@@ -394,6 +394,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     if (!client_) return;
     document->letterSet = load->letterSet;
     if (load->way == Way::BackForward) enterAgain(*document, *history_[current_].entered);
+    chooseOneOfEachGroup(*document);
     shown_ = {.document = document,
               .html = html,
               .layout = layout,
@@ -554,6 +555,7 @@ void WebEngine::changeHands(bool wasGuests) {
         const bool isOurs = isAwaited && coming->isOurs;
         history_.push_back({.request = request, .initialURL = url, .html = isOurs ? coming->html : nullptr, .isOurs = isOurs});
         closePage();
+        scrollView->pageInSight = NSURL();
         scrollView->setContentSize({});
         scrollTo({});
     }

@@ -71,47 +71,58 @@ bool isFieldChosen(const WebNode& node) {
     return std::find(chosen.begin(), chosen.end(), &node) != chosen.end();
 }
 
-static WebNode* formAround(const WebNode& control, WebNode* lastBefore) {
-    for (WebNode* above = control.parent; above; above = above->parent)
-        if (above->tag == "form") return above;
-    return lastBefore && lastBefore->isOpenEnded ? lastBefore : nullptr;
-}
-
-static WebNode* formNamed(WebDocument& page, const std::string& id) {
-    return page.first([&](const WebNode& node) { return node.tag == "form" && node.attributeOr("id") == id; });
+/// The fields of a page, each with its form or none: in one go, for there may be thousands.
+static std::vector<std::pair<WebNode*, WebNode*>> fieldsAndForms(WebDocument& page) {
+    std::map<std::string, WebNode*> named;
+    std::vector<std::pair<WebNode*, WebNode*>> fields;
+    WebDocument::visit(page.root(), [&](WebNode& node) {
+        if (node.tag == "form") named.emplace(node.attributeOr("id"), &node);
+        if (node.isField()) fields.emplace_back(&node, nullptr);
+        return true;
+    });
+    for (auto& [field, form] : fields) {
+        if (const std::string* wanted = field->attribute("form")) {
+            const auto known = named.find(*wanted);
+            form = known == named.end() ? nullptr : known->second;
+            continue;
+        }
+        form = field->form ? page.node(field->form) : field->parent;
+        while (form && form->tag != "form") form = form->parent;
+    }
+    return fields;
 }
 
 WebNode* formOf(WebDocument& page, const WebNode& control) {
-    if (const std::string* id = control.attribute("form")) return formNamed(page, *id);
-    WebNode* last = nullptr;
-    WebDocument::visit(page.root(), [&](WebNode& node) {
-        if (node.tag == "form") last = &node;
-        return &node != &control;
-    });
-    return formAround(control, last);
+    for (const auto& [field, form] : fieldsAndForms(page))
+        if (field == &control) return form;
+    return nullptr;
 }
 
-/// In one go: a page may have thousands. No form: those that belong to none.
-static std::vector<WebNode*> controlsOf(WebDocument& page, const WebNode* form) {
-    const std::string id = form ? form->attributeOr("id") : "";
-    const bool goesByItsName = form && formNamed(page, id) == form;
+/// No form: those that belong to none.
+static std::vector<WebNode*> controlsOf(WebDocument& page, const WebNode* wanted) {
     std::vector<WebNode*> controls;
-    WebNode* last = nullptr;
-    WebDocument::visit(page.root(), [&](WebNode& node) {
-        if (node.tag == "form") last = &node;
-        if (node.tag != "input" && !isWebControl(node)) return true;
-        const std::string* wanted = node.attribute("form");
-        if (wanted ? goesByItsName && *wanted == id : formAround(node, last) == form) controls.push_back(&node);
-        return true;
-    });
+    for (const auto& [field, form] : fieldsAndForms(page))
+        if (form == wanted) controls.push_back(field);
     return controls;
 }
+
+static bool isRadio(const WebNode& node) { return node.tag == "input" && typeOf(node) == "radio"; }
 
 void chooseRadio(WebDocument& page, WebNode& node) {
     const std::string name = node.attributeOr("name");
     for (WebNode* other : controlsOf(page, formOf(page, node)))
-        if (other->tag == "input" && typeOf(*other) == "radio" && other->attributeOr("name") == name) other->isChosen = false;
+        if (isRadio(*other) && other->attributeOr("name") == name) other->isChosen = false;
     node.isChosen = true;
+}
+
+void chooseOneOfEachGroup(WebDocument& page) {
+    std::map<std::pair<WebNode*, std::string>, WebNode*> groups;
+    for (const auto& [field, form] : fieldsAndForms(page)) {
+        if (!isRadio(*field) || !isFieldChosen(*field)) continue;
+        WebNode*& chosen = groups[{form, field->attributeOr("name")}];
+        const bool staysChosen = chosen && chosen->isChosen && !field->isChosen;
+        if (WebNode* other = staysChosen ? field : std::exchange(chosen, field)) other->isChosen = false;
+    }
 }
 
 WebNode* submitterOf(WebDocument& page, const WebNode& form) {
@@ -126,6 +137,7 @@ void resetForm(WebDocument& page, const WebNode& form) {
         control->isChosen.reset();
         for (WebNode* option : optionsOf(*control)) option->isChosen.reset();
     }
+    chooseOneOfEachGroup(page);
 }
 
 static FormFields fieldsOf(WebDocument& page, const WebNode& form, const WebNode* submitter) {

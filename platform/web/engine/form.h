@@ -10,6 +10,7 @@ std::string valueOfField(const WebNode& node);
 bool isFieldChosen(const WebNode& node);             // a checkbox, a radio button, an option
 bool isSwitchedOff(const WebNode& node);             // also by what it lies in
 void chooseRadio(WebDocument& page, WebNode& node);  // and no other of its group
+void chooseOneOfEachGroup(WebDocument& page);        // of radio buttons: what was entered counts, else the last that the page names
 std::vector<WebNode*> optionsOf(WebNode& select);
 std::vector<WebNode*> chosenOptionsOf(const WebNode& select);
 void resetForm(WebDocument& page, const WebNode& form);

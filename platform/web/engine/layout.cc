@@ -22,8 +22,7 @@ constexpr size_t mostStepsToSearch = 30'000'000;
 constexpr Duration longLayout = 200ms;  // worth a moment to give memory back to the phone
 
 bool isWebControl(const WebNode& node) {
-    if (node.tag == "input") return lowercaseAscii(node.attributeOr("type")) != "hidden";
-    return node.tag == "select" || node.tag == "textarea" || node.tag == "button";
+    return node.isField() && (node.tag != "input" || !equalIgnoringAsciiCase(node.attributeOr("type"), "hidden"));
 }
 
 std::string titleOfWebButton(const WebNode& node) {
