@@ -64,6 +64,6 @@ class ScreensPage : public Sheet, public UIAlertViewDelegate {
 
 Page screensPage() { return make<ScreensPage>(); }
 
-Scenes screensScenes() { return {tapping({"Present"}, 150ms), tapping({"Alert"})}; }
+Scenes screensScenes() { return {tapping({"Present"}, 150ms), tapping({"Alert"}), tapping({"Action sheet"})}; }
 
 }  // namespace dulm::gallery
