@@ -92,8 +92,6 @@ std::shared_ptr<UITableViewCell> UIAlertController::tableViewCellForRow(UITableV
     cell->textLabel()->setText(action.title);
     cell->textLabel()->setTextColor(inkOf(action, list));
     cell->textLabel()->setTextAlignment(NSTextAlignmentCenter);
-    cell->textLabel()->setAdjustsFontSizeToFitWidth(true);
-    cell->textLabel()->setMinimumScaleFactor(0.7);
     cell->setAccessoryType(action.isChosen ? UITableViewCellAccessoryCheckmark : UITableViewCellAccessoryNone);
     return cell;
 }
