@@ -47,8 +47,8 @@ bool isOfInterest(const std::string& name) {
     return all.contains(name);
 }
 
-/// The library reads folded lines in a time that grows with their square, frees nested parts by calling itself, and needs hundreds of bytes
-/// for a line and thousands for a rule.
+/// The library reads folded lines in a time that grows with their square, and frees what it knows as time zones so, too. It frees nested
+/// parts by calling itself, and needs hundreds of bytes for a line and thousands for a rule.
 std::vector<Component> componentsOf(const Data& bytes, Effort& effort) {
     const std::unique_ptr<icalparser, void (*)(icalparser*)> parser(icalparser_new(), icalparser_free);
     const std::string text = withoutByteOrderMark(bytes.view());
@@ -67,6 +67,7 @@ std::vector<Component> componentsOf(const Data& bytes, Effort& effort) {
         }
         const std::string name = lowercaseAscii(line.substr(0, line.find_first_of(";:")));
         nesting += name == "begin" ? 1 : name == "end" ? -1 : 0;
+        if (equalIgnoringAsciiCase(line, "BEGIN:VTIMEZONE")) line = "BEGIN:X-VTIMEZONE";
         const bool isRule = name == "rrule" || name == "exrule";
         if (isOfInterest(name) && (!isRule || (effort -= effortToReadARule) > 0))
             if (icalcomponent* whole = icalparser_add_line(parser.get(), line.data())) components.emplace_back(whole, icalcomponent_free);
@@ -129,7 +130,7 @@ class CalendarReader {
 public:
     CalendarReader(icalcomponent* calendar, Date start, Date end, Effort& effort, Faults& faults)
         : calendar_(calendar), start_(start), end_(end), effort_(effort), faults_(faults) {
-        for (icalcomponent* zone : partsOf(calendar, ICAL_VTIMEZONE_COMPONENT))
+        for (icalcomponent* zone : partsOf(calendar, ICAL_X_COMPONENT))
             if (icalproperty* name = propertyOf(zone, ICAL_TZID_PROPERTY))
                 describedZones_.emplace(textOrNone(icalproperty_get_tzid(name)).value_or(""), zone);
     }
@@ -287,7 +288,8 @@ private:
         for (const icalcomponent_kind kind : {ICAL_XSTANDARD_COMPONENT, ICAL_XDAYLIGHT_COMPONENT})
             for (icalcomponent* part : partsOf(described->second, kind)) {
                 for (icalproperty* property : propertiesOf(part, ICAL_ANY_PROPERTY))  // else each zone could lean on the next, without end
-                    icalproperty_remove_parameter_by_kind(property, ICAL_TZID_PARAMETER);
+                    while (icalproperty_get_first_parameter(property, ICAL_TZID_PARAMETER))
+                        icalproperty_remove_parameter_by_kind(property, ICAL_TZID_PARAMETER);
                 const auto first = timeIn(propertyOf(part, ICAL_DTSTART_PROPERTY));
                 icalproperty* to = propertyOf(part, ICAL_TZOFFSETTO_PROPERTY);
                 icalproperty* from = propertyOf(part, ICAL_TZOFFSETFROM_PROPERTY);

@@ -145,7 +145,7 @@ TEST_F(EventStoreTest, NoFileKeepsThePhoneBusy) {
     }
     std::string chainOfZones = "DTSTART;TZID=Z0:20210313T090000";
     for (int i = 0; i < 40'000; ++i)
-        chainOfZones += describedZone(format("Z%d", i), format("DTSTART;TZID=Z%d:20201101T020000", i + 1), "DTSTART:20200308T020000");
+        chainOfZones += describedZone(format("Z%d", i), format("DTSTART;TZID=;TZID=Z%d:20201101T020000", i + 1), "DTSTART:20200308T020000");
     keepEvent(chainOfZones);
     EXPECT_EQ(events().size(), 1u);
     keep("BEGIN:VCALENDAR\n" + replaceAll(std::string(500'000, 'x'), "x", "BEGIN:VEVENT\n") +
@@ -187,7 +187,10 @@ TEST_F(EventStoreTest, AFileCostsLittleMoreThanItsLength) {
     std::string zones;
     for (int i = 0; i < 40'000; ++i)
         zones += format("\nEND:VEVENT\nBEGIN:VEVENT\nDTSTART;TZID=%@%d:20200101T090000", std::string(150, '/'), i);
-    for (const std::string& lines : {"\nDESCRIPTION:" + notes, replaceAll(std::string(3'000'000, 'x'), "x", "\nX:1"), zones}) {
+    const std::string describedZones =
+        "\nEND:VEVENT" + replaceAll(std::string(300'000, 'x'), "x", "\nBEGIN:VTIMEZONE\nTZID:a\nEND:VTIMEZONE") + "\nBEGIN:VEVENT";
+    for (const std::string& lines :
+         {"\nDESCRIPTION:" + notes, replaceAll(std::string(3'000'000, 'x'), "x", "\nX:1"), zones, describedZones}) {
         keepEvent("DTSTART:20210313T090000" + lines);
         const std::clock_t before = std::clock();
         const auto found = events();
