@@ -30,14 +30,14 @@ std::string EKEventStore::folder() { return pathAppending(NSFileManager::default
 Result<std::vector<EKEvent>> EKEventStore::eventsMatching(Date start, Date end) const {
     std::vector<EKEvent> found;
     if (authorizationStatus() != Permissions::Authorized) return found;
-    const auto files = readFilesOfKind(folder(), "ics");
-    if (!files) return files.error();
     start = std::clamp(start, Date::since1970(0), Date::distantFuture());
     end = std::clamp(end, start, start + longestPeriod);
-    for (const auto& [name, bytes] : *files) {
-        CalendarFile file(bytes, name.substr(0, name.rfind('.')), start, end);
+    const auto read = readFilesOfKind(folder(), "ics", [&](const std::string& name, const Result<Data>& bytes) {
+        if (!bytes) return;
+        CalendarFile file(*bytes, name.substr(0, name.rfind('.')), start, end);
         std::move(file.events.begin(), file.events.end(), std::back_inserter(found));
-    }
+    });
+    if (!read) return read.error();
     return found;
 }
 

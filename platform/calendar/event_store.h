@@ -34,7 +34,7 @@ public:
     }
 
     /// The events that reach into that period, of which four years count at most; in the order of the files, not of time. None without
-    /// permission. A file that can't be read is an error, not fewer events.
+    /// permission. What can't be read at the moment is an error, not fewer events.
     Result<std::vector<EKEvent>> eventsMatching(Date start, Date end) const;
 };
 

@@ -35,6 +35,8 @@ NSError fileError(int errorNumber, const std::string& path, bool writing) {
             case EPERM:
             case EROFS:
                 return writing ? NSFileManager::WriteNoPermission : NSFileManager::ReadNoPermission;
+            case EFBIG:
+                return writing ? NSFileManager::WriteUnknown : NSFileManager::ReadTooLarge;
             case EEXIST:
             case ENOTEMPTY:
                 return NSFileManager::WriteFileExists;
@@ -383,21 +385,26 @@ void NSFileManager::setReadFault(std::function<int(const std::string&)> fault) {
     readFault_ = std::move(fault);
 }
 
-Result<std::map<std::string, Data>> readFilesOfKind(const std::string& folder, std::string_view extension) {
+Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
+                         const std::function<void(const std::string&, const Result<Data>&)>& take) {
+    constexpr off_t largest = 256 << 20;  // people keep pictures in their contacts
     auto& manager = NSFileManager::defaultManager();
-    std::map<std::string, Data> files;
-    if (!manager.exists(folder)) return files;
+    if (!manager.exists(folder)) return {};
     const auto names = manager.list(folder);
     if (!names) return names.error();
     for (const std::string& name : *names) {
         if (name.starts_with('.') || !equalIgnoringAsciiCase(pathExtension(name), extension)) continue;  // editors leave hidden ones
         const std::string path = pathAppending(folder, name);
-        if (!manager.exists(path) || manager.isFolder(path)) continue;  // a link may lead nowhere
-        const auto bytes = manager.read(path);
-        if (!bytes) return bytes.error();
-        files[name] = *bytes;
+        struct stat status;
+        if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;  // links lead nowhere, and pipes never end
+        const auto bytes = status.st_size > largest ? fileError(EFBIG, path, false) : manager.read(path);
+        const int64_t fault = bytes.error().code();
+        const bool isItsOwn =
+            fault == NSFileManager::ReadNoPermission || fault == NSFileManager::ReadNoSuchFile || fault == NSFileManager::ReadTooLarge;
+        if (!bytes && !isItsOwn) return bytes.error();
+        take(name, bytes);
     }
-    return files;
+    return {};
 }
 
 }  // namespace dulm

@@ -37,6 +37,7 @@ public:
         ReadNoPermission = 257,
         ReadCorrupt = 259,
         ReadNoSuchFile = 260,
+        ReadTooLarge = 263,
         WriteUnknown = 512,
         WriteNoPermission = 513,
         WriteFileExists = 516,
@@ -115,8 +116,11 @@ private:
 NSError fileError(int errorNumber, const std::string& path, bool writing);
 
 std::string makeTemporaryFolder();
-/// The files of a folder that have that extension, by name; none where there is no such folder.
-Result<std::map<std::string, Data>> readFilesOfKind(const std::string& folder, std::string_view extension);
+/// Gives the files of a folder that have that extension, one after the other by name; none where there is no such folder. One that is
+/// locked, has just gone or is too large for memory comes as an error, and the others still come. What any file may meet for a moment, such
+/// as a busy disk, ends it instead: what a file held before isn't gone.
+Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
+                         const std::function<void(const std::string& name, const Result<Data>& bytes)>& take);
 std::string pathAppending(const std::string& folder, const std::string& name);  // one "/" between them
 std::string parentOfPath(std::string_view path);                                // "/a" of "/a/b.txt"; "." where there is no folder
 std::string lastPathComponent(std::string_view path);                           // "b.txt"

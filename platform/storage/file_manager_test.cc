@@ -171,13 +171,32 @@ TEST_F(FileManager, HandleReadsAndWritesWhereItStands) {
     EXPECT_FALSE(log->seek(0));
 }
 
-TEST_F(FileManager, AFolderOrALinkToNothingHidesNoFilesOfAKind) {
+TEST_F(FileManager, NoSingleFileHidesTheOthersOfItsKind) {
     ASSERT_TRUE(files.makeFolder(at("kept/folder.ics")));
-    put(at("kept/a.ics"), "a");
+    put(at("kept/b.ics"), "b");
     std::filesystem::create_symlink("nowhere", at("kept/link.ics"));
-    const auto found = readFilesOfKind(at("kept"), "ics");
-    ASSERT_TRUE(found);
-    EXPECT_EQ(found->size(), 1u);
+    std::filesystem::create_symlink("loop.ics", at("kept/loop.ics"));
+    ASSERT_EQ(::mkfifo(at("kept/endless.ics").c_str(), 0600), 0);
+    put(at("kept/claims.ics"), "");
+    std::filesystem::resize_file(at("kept/claims.ics"), uint64_t(100) << 30);
+    std::string found;
+    const auto readAll = [&] {
+        found.clear();
+        return readFilesOfKind(at("kept"), "ics", [&](const std::string& name, const Result<Data>& bytes) {
+            found += name + (bytes ? "=" + bytes->string() : " isn't read") + "; ";
+        });
+    };
+    EXPECT_TRUE(readAll());
+    EXPECT_EQ(found, "b.ics=b; claims.ics isn't read; ");
+
+    put(at("kept/a.ics"), "a");
+    const std::pair<int, bool> errors[] = {{EACCES, true},  {EPERM, true},   {ENOENT, true}, {EMFILE, false},
+                                           {ENFILE, false}, {ENOMEM, false}, {EIO, false},   {ETIMEDOUT, false}};
+    for (const auto& [error, isOfThisFileAlone] : errors) {
+        files.setReadFault([error = error](const std::string& path) { return path.ends_with("a.ics") ? error : 0; });
+        EXPECT_EQ(bool(readAll()), isOfThisFileAlone) << error;
+        EXPECT_EQ(found, isOfThisFileAlone ? "a.ics isn't read; b.ics=b; claims.ics isn't read; " : "") << error;
+    }
 }
 
 TEST_F(FileManager, StreamsCountWhatTheyTake) {

@@ -23,7 +23,7 @@ FolderWatch::~FolderWatch() {
 void FolderWatch::lookAtFolder() {
     constexpr uint32_t comingsAndGoings = IN_CREATE | IN_DELETE | IN_MOVE;
     inotify_add_watch(news_, folder_.substr(0, folder_.rfind('/') + 1).c_str(), comingsAndGoings);
-    inotify_add_watch(news_, folder_.c_str(), comingsAndGoings | IN_CLOSE_WRITE);
+    inotify_add_watch(news_, folder_.c_str(), comingsAndGoings | IN_CLOSE_WRITE | IN_ATTRIB);
 }
 
 void FolderWatch::hear() {

@@ -4,9 +4,9 @@
 
 namespace dulm {
 
-/// Calls `changed` on the main thread a moment after files in a folder have come, gone or been written, for as long as somebody keeps it.
-/// While they change without end, it does so ever more rarely. The folder itself may come later. Waiting costs nothing; a system that can't
-/// watch any more files tells nothing. May be made on any thread.
+/// Calls `changed` on the main thread a moment after files in a folder have come, gone, been written or unlocked, for as long as somebody
+/// keeps it. While they change without end, it does so ever more rarely. The folder itself may come later. Waiting costs nothing; a system
+/// that can't watch any more files tells nothing. May be made on any thread.
 class FolderWatch : public NSObject {
 public:
     FolderWatch(std::string folder, Job changed);

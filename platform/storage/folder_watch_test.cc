@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "platform/dispatch/testing/world.h"
 
@@ -23,6 +24,7 @@ TEST(FolderWatch, TellsOfEveryChange) {
     EXPECT_TRUE(isToldAfter(files.makeFolder(folder)));
     EXPECT_TRUE(isToldAfter(files.write(Data("a"), folder + "/a.ics")));
     EXPECT_TRUE(isToldAfter(files.write(Data("b"), folder + "/a.ics")));
+    EXPECT_TRUE(isToldAfter(::chmod((folder + "/a.ics").c_str(), 0400) == 0 ? Result<>() : NSError("chmod", errno)));
     EXPECT_TRUE(isToldAfter(files.remove(folder + "/a.ics")));
     EXPECT_TRUE(isToldAfter(files.move(folder, folder + " of last year")));
     EXPECT_TRUE(isToldAfter(files.makeFolder(folder)));

@@ -165,10 +165,11 @@ std::string ABAddressBook::folder() { return pathAppending(NSFileManager::defaul
 Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
     std::vector<ABPerson> people;
     if (authorizationStatus() != Permissions::Authorized) return people;
-    const auto files = readFilesOfKind(folder(), "vcf");
-    if (!files) return files.error();
     VCardRecordIDs ids;
-    for (const auto& [name, bytes] : *files) addPeopleOfVCards(bytes.view(), ids, people);
+    const auto read = readFilesOfKind(folder(), "vcf", [&](auto&, const Result<Data>& bytes) {
+        if (bytes) addPeopleOfVCards(bytes->view(), ids, people);
+    });
+    if (!read) return read.error();
     return people;
 }
 

@@ -24,7 +24,7 @@ public:
         Permissions::current().request(Permissions::Contacts, answered);
     }
 
-    /// Nobody without permission. A file that can't be read is an error, not fewer people.
+    /// Nobody without permission. What can't be read at the moment is an error, not fewer people.
     Result<std::vector<ABPerson>> allPeople() const;
 
     /// On the main thread: when the files have changed, and when the user comes back, who may have given or taken the permission.

@@ -32,13 +32,12 @@ struct OwnFiles : NSObject {
     std::set<std::string> said;
 
     void look(const std::string& folder, const char* kind, std::string (*faultOf)(const Data&)) {
-        const auto files = readFilesOfKind(folder, kind);
-        if (!files) return say(files.error().localizedDescription());
-        for (const auto& [name, bytes] : *files) {
-            const std::string path = pathAppending(folder, name), fault = faultOf(bytes);
+        const auto read = readFilesOfKind(folder, kind, [&](const std::string& name, const Result<Data>& bytes) {
+            const std::string path = pathAppending(folder, name), fault = bytes ? faultOf(*bytes) : bytes.error().localizedDescription();
             std::erase_if(said, [&](const std::string& line) { return fault.empty() && line.starts_with(path + ": "); });
             if (!fault.empty() && said.insert(path + ": " + fault).second) say(path + ": " + fault);
-        }
+        });
+        if (!read) say(read.error().localizedDescription());
     }
     void lookAtCalendars() {
         queue->async([this] { look(EKEventStore::folder(), "ics", faultOfCalendarFile); });
