@@ -10,6 +10,7 @@
 #include "app/feedback_synchronizer.h"
 #include "app/screens/browser/help_page.h"
 #include "assistant/client/assistant.h"
+#include "assistant/client/last_words.h"
 #include "assistant/client/tarnwell_client.h"
 #include "assistant/location/fused_location_provider.h"
 #include "assistant/notifications/permissions_manager.h"
@@ -99,6 +100,7 @@ void JEUApplicationModule::configure() {
     bindSingleton<JEUNotificationPermissionsManager>();
     bindSingleton<JEUReminderDateFormatter>();
     bindNew<JEUTarnwellClient>();
+    tellLastWordsOfRemovedAccounts();
 
     // Watch faces
     bindProtocol<BXRWatchReplacementListener, BXEWatchFacesReplacement>();

@@ -9,16 +9,20 @@
 #include "app/feedback_synchronizer.h"
 #include "app/testing/application_world.h"
 #include "assistant/client/account_preferences.h"
+#include "assistant/location/location_manager.h"
 #include "fetcher/session/session_fetcher_log.h"
 #include "foundation/config/preference_keys.h"
 #include "foundation/config/user_preferences.h"
 #include "foundation/logging/log.h"
 #include "phone_sources/calendar_controller.h"
+#include "platform/location/location_service.h"
 #include "platform/storage/user_defaults.h"
+#include "platform/system/network.h"
 #include "platform_utils/cache/persistent_cache.h"
 #include "sign_in_approval/prompts/prompt_store.h"
 #include "simulator/services/assistant_service.h"
 #include "simulator/services/feedback_service.h"
+#include "simulator/services/location_service.h"
 #include "watch_link/testing/refusing_disk.h"
 
 namespace dulm {
@@ -99,6 +103,44 @@ TEST(RemovedAccount, LeavesNothing) {
         world.run(3min);
         for (const std::string& mark : world.marks) EXPECT_EQ(world.filesWith(mark), "") << mark;
         EXPECT_TRUE(world.services.get<services::FeedbackService>()->reports.empty());
+    }
+}
+
+TEST(RemovedAccount, StillTellsWhatItsUserSaidLast) {
+    for (const bool hasNetwork : {true, false}) {
+        SCOPED_TRACE(hasNetwork);
+        ApplicationWorld world;
+        LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
+        ASSERT_TRUE(world.launchAndPair());
+        const auto& ada = services::sampleUser();
+        const auto account = world.signIn(ada);
+        const auto locations = [&] { return world.services.get<services::LocationService>(); };
+        const auto assistant = [&] { return world.services.get<services::AssistantService>(); };
+        account->setOptedInToVey(true);
+        JEULocationManager::sharedLocationManager().optUserIn();
+        world.run(1min);
+        ASSERT_TRUE(locations()->hasHistory(ada));
+        ASSERT_TRUE(locations()->isReporting(ada));
+        ASSERT_TRUE(assistant()->isOptedIn(ada));
+        const auto revoked = [&] { return world.accountsService()->report()["revocations"].int64(); };
+        const auto before = revoked();
+
+        if (!hasNetwork) PhoneNetwork::current().setFlags(0);
+        locations()->misbehave({.times = 3});
+        assistant()->misbehave({.times = 3});
+        for (const JEUDecision decision : allDecisions) account->decide(decision, false);
+        const auto& service = serviceInstance<JEUAuthService>()->ssoService;
+        service->forgetIdentity(account->identity());
+        EXPECT_EQ(serviceInstance<JEUAccountsController>()->count(), 0U);
+        EXPECT_TRUE(service->identities().empty());
+        world.run(10s);
+        EXPECT_EQ(revoked(), before);
+        PhoneNetwork::current().setFlags(kSCNetworkReachabilityFlagsReachable);
+        world.run(10min);
+        EXPECT_FALSE(locations()->hasHistory(ada));
+        EXPECT_FALSE(locations()->isReporting(ada));
+        EXPECT_FALSE(assistant()->isOptedIn(ada));
+        EXPECT_EQ(revoked(), before + 1);
     }
 }
 

@@ -210,8 +210,10 @@ void SSOService::forgetIdentity(const SSOIdentity::Ref& forgotten, ErrorCallback
     if (!identity || identity->userID().empty()) return answer({});
     removeCachedAuthorizersForIdentity(*identity);
     const std::string token = identity->refreshToken();
+    const auto leaver = make<SSOIdentityPrivate>(configuration, identity->keychainItem().value_or(Dictionary()));
     // First, so that a new start knows what was to be done. Its answer can only come later.
-    mainQueue()->perform([self = strong(this), token, userID = identity->userID()] { self->revocations_->revoke(token, userID); });
+    mainQueue()->perform(
+        [self = strong(this), token, leaver, userID = identity->userID()] { self->revocations_->revoke(token, userID, leaver); });
     ListChange change;
     const auto removed = removeForgottenIdentity(*identity, token, change);
     identity->setAuth(nullptr);

@@ -38,7 +38,7 @@ static JEUTarnwellClient::Response responseFromBody(const Data& body) {
 
 /// What a user has decided is told for them also while somebody else has the phone.
 JEUAccount::Authorizer JEUTarnwellClient::authorizerFor(const HXBRequestPayload& payload) const {
-    if (!account_) return nullptr;
+    if (!account_) return signer_;
     if (payload.configurationQuery()->hasOptInToTarnwell()) return make<JEUAuthorization>(account_->identityUserID());
     return account_->authorization();
 }

@@ -18,7 +18,9 @@ public:
     using Response = Result<std::shared_ptr<HXBResponsePayload>>;  // the error is of `kJEUVeyErrorDomain`
     using Completion = std::function<void(const Response&)>;
 
-    explicit JEUTarnwellClient(JEUAccount::Ref account = JEUAccount::currentAccount()) : account_(std::move(account)) {}
+    /// Without an account, the signer is for somebody whose account has left this phone.
+    explicit JEUTarnwellClient(JEUAccount::Ref account = JEUAccount::currentAccount(), JEUAccount::Authorizer signer = nullptr)
+        : account_(std::move(account)), signer_(std::move(signer)) {}
 
     /// Always answers later. Only an opt-in or -out can be told for an account that isn't the current one, and the end of pushes asked for
     /// it, or for none.
@@ -30,6 +32,7 @@ private:
     void addClientDescription(HXBRequestPayload& payload) const;
 
     const JEUAccount::Ref account_;
+    const JEUAccount::Authorizer signer_;
 };
 
 }  // namespace dulm

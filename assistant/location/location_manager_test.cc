@@ -154,6 +154,7 @@ struct RecordedLibrary : ServiceModule, ULRManagerProtocol {
     void disableLocationHistoryForSSOIdentity(const Identity&, ErrorCallback done) override { hear("no history", done); }
     void enableLocationReportingForSSOIdentity(const Identity&, bool, ErrorCallback done) override { hear("reporting", done); }
     void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback done) override { hear("no reporting", done); }
+    Result<int32_t> currentDeviceIDForSSOIdentity(const Identity&) override { return 1; }
     void requestReportingStateForSSOIdentity(const Identity&, StateCompletion) override {}
     void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion) override {}
     void hear(const char* what, ErrorCallback done) {

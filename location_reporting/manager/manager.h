@@ -83,7 +83,7 @@ public:
     bool couldBeResponsibleForSSOIdentity(const Identity& identity);
     bool isResponsibleForReportingSSOIdentity(const Identity& identity);
     bool takeReportingResponsibilityForSSOIdentity(const Identity& identity);  // from another application
-    Result<int32_t> currentDeviceIDForSSOIdentity(const Identity& identity);
+    Result<int32_t> currentDeviceIDForSSOIdentity(const Identity& identity) override;
 
     // Places that the host application knows (places.cc)
 

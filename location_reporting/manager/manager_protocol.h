@@ -26,6 +26,7 @@ public:
     virtual void disableLocationHistoryForSSOIdentity(const Identity&, ErrorCallback completion) = 0;
     virtual void enableLocationReportingForSSOIdentity(const Identity&, bool userConsented, ErrorCallback completion) = 0;
     virtual void disableLocationReportingForSSOIdentity(const Identity&, ErrorCallback completion) = 0;
+    virtual Result<int32_t> currentDeviceIDForSSOIdentity(const Identity& identity) = 0;
     virtual void requestReportingStateForSSOIdentity(const Identity&, StateCompletion completion) = 0;
     virtual void requestRemoteDeviceInfoForSSOIdentity(const Identity&, RemoteDevicesCompletion completion) = 0;
 };

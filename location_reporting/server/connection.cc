@@ -87,12 +87,11 @@ std::shared_ptr<ULRCall<Results...>> ULRConnection::begin(const ULRIdentity& ide
 
 // One query
 
-void ULRConnection::populateBaseQueryFields(PWXQueryUserlocation& query, const ULRIdentity& identity) {
+void ULRConnection::populateBaseQueryFields(PWXQueryUserlocation& query, const std::shared_ptr<ULRCountry>& legalCountry) {
     query.setNlpVersion(ULRLibraryLevel);
     query.setPlatform(shared<ConnectionNames>().platform);
 
     const auto simCountry = ULRCountry::simCountry();
-    const auto& legalCountry = identity.legalCountry;
     const bool isLegalCountryKnown = legalCountry && !legalCountry->isUnknownCountry();
     if (simCountry) query.setCountryCode(simCountry->countryCode);
     query.setMobileCountryCode(noneIfEmpty(ULRCarrierInfo::mobileCountryCode()));
@@ -103,13 +102,13 @@ void ULRConnection::populateBaseQueryFields(PWXQueryUserlocation& query, const U
         query.setCountryCode(ULRCountry::unknownCountry()->countryCode);
 
     query.setDevicePrettyName(noneIfEmpty(UIDevice::current().name));
-    if (const auto delegate = delegate_.lock())
-        query.setDeviceRestriction(delegate->connectionDeviceRestrictionForIdentity(*this, identity));
 }
 
 ULRConnection::RequestRef ULRConnection::executeUserLocationQuery(const Query& query, const Identity& identity, const Work& call,
                                                                   ULRRequest::Handler handler, Way way) {
-    populateBaseQueryFields(*query, *identity);
+    populateBaseQueryFields(*query, identity->legalCountry);
+    if (const auto delegate = delegate_.lock())
+        query->setDeviceRestriction(delegate->connectionDeviceRestrictionForIdentity(*this, *identity));
     const auto request = make<ULRRequest>(std::move(handler));
     if (!setup_.ssoService->isValidIdentity(identity->ssoIdentity)) {
         request->answer(nullptr, report(ULRErrorIdentityInvalid, "%@ requires a valid SSO identity.", *identity));
@@ -240,13 +239,9 @@ ULRConnection::RequestRef ULRConnection::requestServerSettingsForIdentity(const 
                                     });
 }
 
-ULRConnection::RequestRef ULRConnection::change(const Identity& identity, std::optional<bool> reporting, std::optional<bool> history,
-                                                SettingsHandler handler) {
-    const auto call = begin<Settings>(*identity, "%@ background task expiration during settings update for %@.",
-                                      "%@ background task settings update failed for %@.", std::move(handler));
-    if (!call) return nullptr;
+ULRConnection::Query ULRConnection::queryForChange(int32_t deviceID, std::optional<bool> reporting, std::optional<bool> history) {
     const std::string& source = shared<ConnectionNames>().settingsChangeSource;
-    const auto query = PWXQueryUserlocation::queryForSettingsSetapisettingsWithDeviceTag(identity->deviceID());
+    const auto query = PWXQueryUserlocation::queryForSettingsSetapisettingsWithDeviceTag(deviceID);
     const auto settings = make<PWXUserlocationApiSettings>();
     settings->setLastModifiedTimestampMs(std::numeric_limits<int64_t>::max());
     if (reporting) {
@@ -258,6 +253,24 @@ ULRConnection::RequestRef ULRConnection::change(const Identity& identity, std::o
         query->setHistorySource(source);
     }
     query->setSettings(settings);
+    return query;
+}
+
+void ULRConnection::switchOff(int32_t deviceID, bool alsoHistory, const std::shared_ptr<BVKFetcherAuthorizationProtocol>& signer,
+                              ErrorCallback answered) {
+    const auto query = queryForChange(deviceID, false, alsoHistory ? std::optional(false) : std::nullopt);
+    populateBaseQueryFields(*query, nullptr);
+    const auto service = make<PWXServiceUserlocation>();
+    service->setAuthorizer(signer);
+    service->executeQuery(query, [answered](auto&, auto&, const NSError& error) { answered(error); });
+}
+
+ULRConnection::RequestRef ULRConnection::change(const Identity& identity, std::optional<bool> reporting, std::optional<bool> history,
+                                                SettingsHandler handler) {
+    const auto call = begin<Settings>(*identity, "%@ background task expiration during settings update for %@.",
+                                      "%@ background task settings update failed for %@.", std::move(handler));
+    if (!call) return nullptr;
+    const auto query = queryForChange(identity->deviceID(), reporting, history);
     return executeUserLocationQuery(query, identity, call,
                                     [self = strong(this), identity, call, start = Date::now()](auto& reply, auto& error) {
                                         logElapsedTime("%@ settings update %0.2fs elapsed.", self->isa(), start);

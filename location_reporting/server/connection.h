@@ -74,6 +74,9 @@ public:
     static std::shared_ptr<ULRConnection> create(const std::shared_ptr<ULRConnectionDelegate>& delegate, Setup setup);
     static bool networkAvailable();  // also when nobody can tell
     static Scopes scopes();
+    /// Switches the reporting of this phone off, and if so the account's history, for an account that has left: nothing of it is kept here.
+    static void switchOff(int32_t deviceID, bool alsoHistory, const std::shared_ptr<BVKFetcherAuthorizationProtocol>& signer,
+                          ErrorCallback answered);
 
     bool useStagingServer();
     void setUseStagingServer(bool staging);  // where the makers of the service try things out
@@ -119,7 +122,8 @@ private:
     enum class Way { Decisions, Uploads };
 
     RequestRef change(const Identity& identity, std::optional<bool> reporting, std::optional<bool> history, SettingsHandler handler);
-    void populateBaseQueryFields(PWXQueryUserlocation& query, const ULRIdentity& identity);
+    static Query queryForChange(int32_t deviceID, std::optional<bool> reporting, std::optional<bool> history);
+    static void populateBaseQueryFields(PWXQueryUserlocation& query, const std::shared_ptr<ULRCountry>& legalCountry);
     RequestRef executeUserLocationQuery(const Query& query, const Identity& identity, const Work& call, ULRRequest::Handler handler,
                                         Way way = Way::Decisions);
     void signIn(const Identity& identity, const Work& call, const RequestRef& request,

@@ -38,6 +38,7 @@ struct ScriptedReporting : ServiceModule, ULRManagerProtocol {
     void disableLocationReportingForSSOIdentity(const Identity& identity, ErrorCallback done) override {
         change(reportingState, 30, identity, done);
     }
+    Result<int32_t> currentDeviceIDForSSOIdentity(const Identity&) override { return 1; }
     void requestReportingStateForSSOIdentity(const Identity& identity, StateCompletion done) override {
         ++questions;
         later([this, identity, done] {
