@@ -569,6 +569,28 @@ TEST(LocationLibrary, EachDeviceHasASwitchOfItsOwn) {
     EXPECT_EQ(reporting, ULRLocationReportingStateDisabled);
 }
 
+TEST(LocationLibrary, AnAnswerWithoutTheSwitchesIsNoNo) {
+    ManagerWorld world;
+    EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+    world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+    world.run();
+    int nos = 0;
+    NSNotificationCenter::defaultCenter().addObserver(world.manager.get(), ULRManagerServerSettingsDidChangeNotification, nullptr,
+                                                      [&](const NSNotification& news) {
+                                                          nos += !Value(news.userInfo)[ULRManagerReportingKey].boolean();
+                                                          nos += !Value(news.userInfo)[ULRManagerHistoryKey].boolean();
+                                                      });
+    world.locations()->answerWithSource("noData");
+    for (int i = 0; i < 3; ++i) {
+        world.manager->requestReportingStateForSSOIdentity(world.first, nullptr);
+        world.run(1min);
+    }
+    EXPECT_EQ(nos, 0);
+    world.locations()->answerWithSource("");
+    world.walk();
+    EXPECT_GT(world.arrived(), 0U);
+}
+
 // What travels with a location
 
 TEST(LocationLibrary, APlaceWaitsForTheFirstLocationOfItsTime) {

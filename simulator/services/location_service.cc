@@ -110,6 +110,8 @@ Value LocationService::settingsOf(const Account& account, const Device& device, 
                         {"lastModifiedTimestampMs", account.changed},
                         {"legalCountryCode", "us"},
                         {"source", source_.empty() ? std::move(source) : source_}};
+    if (source_ == "noData")
+        for (const char* key : {"reportingEnabled", "historyEnabled"}) settings.erase(key);
     if (!account.restriction.empty()) {
         settings["source"] = "restricted";
         settings["userRestriction"] = account.restriction;
