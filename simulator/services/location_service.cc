@@ -39,6 +39,28 @@ void LocationService::addDevice(const User& user, int64_t tag, std::string name)
     accounts_[user.email].devices[tag] = {.name = std::move(name), .isReporting = true};
 }
 
+Value LocationService::switches() const {
+    Dictionary all;
+    for (const auto& [email, account] : accounts_) {
+        Array reporting;
+        for (const auto& [tag, device] : account.devices)
+            if (device.isReporting) reporting.emplace_back(tag);
+        all.emplace(email, Dictionary{{"history", account.hasHistory}, {"reporting", reporting}, {"changed", account.changed}});
+    }
+    return all;
+}
+
+void LocationService::restore(const Value& switches) {
+    const auto* all = switches.getIf<Dictionary>();
+    for (const auto& [email, kept] : all ? *all : Dictionary()) {
+        Account& account = accounts_[email];
+        account.hasHistory = kept["history"].boolean();
+        account.changed = kept["changed"].int64();
+        const auto* reporting = kept["reporting"].getIf<Array>();
+        for (const Value& tag : reporting ? *reporting : Array()) account.devices[tag.int64()].isReporting = true;
+    }
+}
+
 static bool isDeviceTag(const Value& tag) { return tag.getIf<Number>() && tag.int64() != 0 && tag.int64() == int32_t(tag.int64()); }
 
 /// The first of what every call tells of its phone that is missing or wrong.

@@ -3,9 +3,12 @@
 #include "fetcher/session/session_fetcher.h"
 #include "foundation/config/hosts.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/storage/property_list.h"
 #include "platform/system/network_settings.h"
 #include "platform/url/server/http_server.h"
+#include "simulator/services/location_service.h"
 #include "simulator/services/static_files.h"
+#include "simulator/services/testing/other_device.h"
 #include "simulator/services/testing/reach.h"
 
 namespace dulm::services {
@@ -41,6 +44,19 @@ TEST(Services, MisbehaveAsOftenAsTheyAreTold) {
         EXPECT_EQ(fetch(world, hosts::https(hosts::staticFiles, "/a")), "200 abcd");
     }
     EXPECT_EQ(fetch(world, "https://reports.test/files"), R"(200 {"/a":8})") << "a refused or ignored request does nothing";
+}
+
+TEST(Services, KnowAfterARestartWhoseLocationsTheyKeep) {
+    SimulatedWorld world;
+    Services before, after;
+    OtherDevice device(before, sampleUser());
+    device.setReporting(true);
+    device.setHistory(true);
+    const auto kept = propertyListFromValue(before.get<LocationService>()->switches());
+    ASSERT_TRUE(kept);
+    after.get<LocationService>()->restore(*valueFromPropertyList(*kept));
+    EXPECT_TRUE(after.get<LocationService>()->isReporting(sampleUser()));
+    EXPECT_TRUE(after.get<LocationService>()->hasHistory(sampleUser()));
 }
 
 TEST(Services, AreReachedOverTLSOnlyByAPhoneThatTrustsTheirAuthority) {
