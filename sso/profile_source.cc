@@ -135,10 +135,16 @@ void SSOProfileSource::requestProfileForIdentity(const SSOIdentity::Ref& identit
         weakly(this, [this, identity](auto& data, auto& error) { profileArrived(identity, profileOfReply(data, error)); }));
 }
 
+/// Each of them hears it, also when another one throws.
+template <class T>
+static void answerAll(const std::vector<ResultCallback<T>>& waiting, const Result<T>& answer) {
+    for (auto& callback : waiting) (void)resultOf([&] { callback(answer); });
+}
+
 void SSOProfileSource::profileArrived(const SSOIdentity::Ref& identity, const Result<SSOProfile>& arrived) {
     const auto waiting = std::move(profileCallbacks_.extract(identity).mapped());
     if (!arrived) {
-        for (auto& callback : waiting) callback(arrived);
+        answerAll(waiting, arrived);
         return;
     }
     if (isWorthCaching(*identity)) {
@@ -153,7 +159,7 @@ void SSOProfileSource::profileArrived(const SSOIdentity::Ref& identity, const Re
         }
     }
     const SSOProfile profile = profileWithCachedImages(*arrived, *identity);
-    for (auto& callback : waiting) callback(profile);
+    answerAll(waiting, Result<SSOProfile>(profile));
     announce(kSSOProfileSourceProfileDidUpdate, kSSOProfileSourceNewProfile, profile, identity);
 }
 
@@ -272,7 +278,7 @@ void SSOProfileSource::imageArrived(ItemType type, const SSOIdentity::Ref& ident
         std::lock_guard guard(lock_);
         waiting = std::move(imageCallbacks_.extract({type, identity}).mapped());
     }
-    for (auto& callback : waiting) callback(image);
+    answerAll(waiting, image);
     if (!image) return;
     const SSOProfile cached = cachedProfileForIdentity(*identity);
     if (cached[kSSOProfileDateKey] == profile[kSSOProfileDateKey])

@@ -126,6 +126,14 @@ TEST_F(Profiles, FailuresReachThoseWhoWaitAndStopNothing) {
     EXPECT_EQ(ofNobody.code(), -209);
 }
 
+TEST_F(Profiles, ReachEverybodyWhoWaitsAlsoAfterOneWhoThrows) {
+    expectComplaint("no use");
+    source().fetchProfileForIdentity(ada(), false, [](auto&) { throw std::runtime_error("no use"); });
+    const auto heard = fetch(false);
+    run();
+    EXPECT_EQ(heard.calls(), 1u);
+}
+
 TEST_F(Profiles, GoWithTheirIdentityEvenWhileOnTheirWay) {
     fetch(true);
     run();
