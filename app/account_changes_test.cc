@@ -17,6 +17,7 @@
 #include "simulator/services/location_service.h"
 #include "simulator/services/search_service.h"
 #include "simulator/services/speech_service.h"
+#include "simulator/services/testing/other_device.h"
 #include "ui/framework/web/newer_web_view.h"
 #include "ui/framework/web/older_web_view.h"
 
@@ -67,6 +68,16 @@ struct SharedPhone : ApplicationWorld {
         const auto identity = user ? JEUAuthService::identityWithID(user->id) : nullptr;
         serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(identity, JEUAccountSource::Tests);
         ASSERT_EQ(eyes.user(), user);
+    }
+
+    /// On another device of theirs, or on the web.
+    void changeElsewhere() {
+        for (const User& user : services::allUsers()) {
+            services::OtherDevice device(services, user);
+            for (const auto change : {&services::OtherDevice::setHistory, &services::OtherDevice::setReportingOfOthers,
+                                      &services::OtherDevice::setOptedIn, &services::OtherDevice::setPictures})
+                if (chance(2)) (device.*change)(chance(2));
+        }
     }
 
     void useEverything() {
@@ -148,6 +159,7 @@ TEST(ApplicationAccounts, WhatBelongsToOneEndsWithIt) {
             world.services.get<services::CalendarService>()->misbehave(fault);
             const User* next = everybody[chance(3)];
             if (next == world.eyes.user()) next = next ? nullptr : everybody[0];
+            world.changeElsewhere();
             world.become(next);
             if (chance(2)) {
                 world.run(chance(2) * 20ms);
