@@ -44,7 +44,7 @@ void SSORevocations::sendNext() {
     if (!takeFormer()) retry_.later(mainQueue(), weakly(this, [this] { sendNext(); }));
     if (orders_.empty() || std::exchange(isSending_, true)) return;
     const std::string order = orders_.front();
-    if (const auto& words = lastWords_[order].words; !words.empty())
+    if (const auto words = lastWords_[order].words; !words.empty())  // a copy: who answers at once takes the word away
         return words.back()(weakly(this, [this, order](const NSError& error) { wasHeard(order, error); }));
     const std::string url =
         format("https://%@/o/oauth2/revoke?token=%@", BVKOAuth2SignInInternal::authorizationHost(), escapedWhereNeeded(tokenOf(order)));
