@@ -216,8 +216,10 @@ static void expectNoPictureThatWasRemoved(Life& life) {
     UIApplication::sharedApplication().enterBackground();
     UIApplication::sharedApplication().enterForeground();
     const auto signIns = serviceInstance<JEUAuthService>();
-    for (const auto& [id, identity] : signIns->identities())
-        EXPECT_TRUE(life.eventually([&] { return !signIns->profileSource().cachedProfileImageForIdentity(*identity); })) << id;
+    for (const auto& one : signIns->identities()) {
+        const auto hasGone = [&] { return !signIns->profileSource().cachedProfileImageForIdentity(*one.second); };
+        EXPECT_TRUE(life.eventually(hasGone)) << one.first;
+    }
 }
 
 /// Later deeds would hide what had gone wrong until now.
