@@ -55,9 +55,8 @@ static Util::Field fieldOfSwitch(const Switch& one) {
                                            : Util::buildBooleanFieldWithName(one.field, value);
 }
 
-static bool isSwitchedOn(const Switch& one, const BFZDataBundle& bundle) {
-    const auto value = valueInBundle(bundle, one.field);
-    return (one.says == Switch::OffAsNumber ? value->valueInt() != 0 : value->valueBoolean()) == (one.says == Switch::On);
+static bool isSwitchedOn(const Switch& one, const BFZDataBundle_Field& field) {
+    return (one.says == Switch::OffAsNumber ? uint32Value(field) != 0 : boolValue(field)) == (one.says == Switch::On);
 }
 
 // Settings for the watch
@@ -189,7 +188,7 @@ void BXRSettingsManager::setSettingsFromDataBundle(const BFZDataBundle& bundle, 
     bool isKnown = feature == "sync_completed";
     for (auto& one : switches)
         if (feature == featurePathForSuffix(one.item)) {
-            setPreference(isSwitchedOn(one, bundle), one.preference);
+            if (const auto field = fieldForFieldName(bundle, one.field)) setPreference(isSwitchedOn(one, *field), one.preference);
             isKnown = true;
         }
     if (feature == "home_info")

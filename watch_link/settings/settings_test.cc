@@ -95,6 +95,17 @@ TEST(Settings, ComeFromTheWatchWithoutAnEcho) {
     EXPECT_TRUE(valueInBundle(*world.written("dulm://watch/" + path), "settings.DISABLE_DOZE")->valueBoolean());
 }
 
+TEST(Settings, StayAsTheyAreWhereTheWatchDoesntNameThem) {
+    SettingsWorld world;
+    for (const BXRSharedSwitch& one : BXRSettingsManager::sharedSwitches())
+        for (bool chosen : {true, false}) {
+            SettingsWorld::change(one.preference, chosen);
+            world.watchWrites("settings/" + std::string(package) + one.item,
+                              {Util::buildStringFieldWithName("settings.locale.LANGUAGE", chosen ? "de" : "fr")});
+            EXPECT_EQ(NSUserDefaults::standardUserDefaults().boolForKey(one.preference), chosen) << one.preference;
+        }
+}
+
 TEST(Settings, KnowTheWatch) {
     SettingsWorld world;
     auto atLeast = [&](int32_t minor) { return world.settings.homeGreaterOrEqualThanMajorVersion(1, minor); };
