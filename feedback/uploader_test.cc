@@ -171,6 +171,27 @@ TEST_F(FeedbackUploader, AReportThatFindsNoRoomIsNotSentOnceItsUserHasLeft) {
     EXPECT_FALSE(FKFeedbackReportUploader::hasUnsavedReports());
 }
 
+/// Whoever leaves while the program runs, or just before it ended.
+TEST_F(FeedbackUploader, OnlyWhoHasLeftTakesTheirWaitingReportsAlong) {
+    for (const bool whileItRuns : {true, false}) {
+        reach(services).failOn("https://www.", NSURLErrorNotConnectedToInternet);
+        for (auto* user : {"", "104", "1040"}) {
+            if (*user) PhoneUser::current().becomes(user);
+            uploader()->uploadFeedbackReport(*reportSaying(format("of %@", user)));
+        }
+        world.run(1min);
+        ASSERT_THAT(archiveFiles(), SizeIs(3));
+        if (whileItRuns)
+            uploader()->forgetReportsOfUser("104");
+        else
+            FKFeedbackReportUploader::setIsUserOnPhone([](const std::string& user) { return user != "104"; });
+        reach(services);
+        world.run(10min);
+        EXPECT_THAT(archiveFiles(), IsEmpty());
+    }
+    EXPECT_THAT(heardBy(services), UnorderedElementsAre("of 1040", "of ", "of 1040", "of "));
+}
+
 /// Whether the report has become a file or not.
 TEST_F(FeedbackUploader, AReportThatTheServiceNeverWantsIsSentMoreAndMoreSeldom) {
     network.on("https://www.", [](auto&) { return ServerAnswer{.status = 413}; });

@@ -47,6 +47,8 @@ struct ULRReportingDecision {
     const ULRReportingObstacle* obstacle;                            // null: nothing is in the way
 };
 
+/// Two obstacles are met outside, in reporting.cc: `keychainUnusable` before anything can be decided, and `triggersFailed` when the
+/// decision is carried out.
 ULRReportingDecision ulrDecideWhomToReport(const ULRReportingFacts& facts);
 
 }  // namespace dulm

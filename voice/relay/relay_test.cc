@@ -402,11 +402,22 @@ TEST_F(Relay, ReadsTheCalendarForAnAnswerThoughTheServiceHangsUpMeanwhile) {
     speech->results = make<messages::TessalineSearchResponse>();
     speech->results->structuredResult()->actionV2Array().add(action);
     Semaphore isFree;
-    for (int i = 0; i < Queue::mostSideBySide; ++i) Process::current().background->async([&] { isFree.wait(); });
-    ask();
-    EXPECT_THAT(replies(), Not(Contains(HasSubstr("1=7"))));
-    EXPECT_EQ(backgroundTasks(), 1U);
-    for (int i = 0; i < Queue::mostSideBySide; ++i) isFree.signal();
+    const auto askWhileTheCalendarIsBusy = [&] {
+        for (int i = 0; i < Queue::mostSideBySide; ++i) Process::current().background->async([&] { isFree.wait(); });
+        ask();
+        EXPECT_THAT(replies(), Not(Contains(HasSubstr("1=7"))));
+        EXPECT_EQ(backgroundTasks(), 1U);
+    };
+    const auto freeTheCalendar = [&] {
+        for (int i = 0; i < Queue::mostSideBySide; ++i) isFree.signal();
+    };
+    askWhileTheCalendarIsBusy();
+    command(9, Bundle().add("14", std::string("newer")));
+    freeTheCalendar();
+    EXPECT_THAT(replies(), IsEmpty());
+
+    askWhileTheCalendarIsBusy();
+    freeTheCalendar();
     EXPECT_THAT(replies(), ElementsAre("1=7 6=bytes 14=q"));
     EXPECT_THAT(lastReply()["6"]->valueByteArray().string(), Not(HasSubstr("Server's")));
     EXPECT_EQ(backgroundTasks(), 0U);
