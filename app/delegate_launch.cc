@@ -195,7 +195,7 @@ void BXEApplicationDelegate::startPhoneSources() {
     tessalineCalendarController_ = make<BXECalendarController>();
     tessalineAppleCalendarController_ = make<BXEAppleCalendarController>();
     tessalineContactsController_ = make<BXEContactsController>();
-    BXRWearableService::sharedInstance().attachToEveryLink(this, [] { BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards(); });
+    BXRWearableService::sharedInstance().attachToEveryLink(this, BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards);
     for (const char* change : {kJEUCurrentAccountDidChange, kJEUAccountDecisionsDidChange})
         NSNotificationCenter::defaultCenter().addObserver(
             this, change, nullptr, [](auto&) { mainQueue()->perform(BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards); });

@@ -335,7 +335,7 @@ TEST(Lifecycle, TheSwitchForOtherMailTellsTheTruthAlsoWhenTheProgramDiesOverIt) 
     disk.joinProcess();
     ASSERT_TRUE(world.launchAndPair());
     world.signIn(services::sampleUser())->decide(JEUDecision::MailCards, true);
-    BXRAppPreferencesUtil::setMuted(true, "test.chat", BXRAppPreferences::NoReason);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, "test.chat", BXRAppPreferences::NoReason));
     const auto flip = [](bool on) { make<BXERichEmailCardsViewController>()->setBlockOtherEmailCardsEnabled(on); };
     for (const bool on : {true, false}) {
         int writes = 0;
@@ -375,15 +375,16 @@ TEST(Lifecycle, OtherMailIsBlockedForWhoHasRichCardsInstead) {
         return ids;
     };
     const std::string byHand = "com.quemba.Zirpo ", forCards = "com.apple.mobilemail! com.quemba.Zirpo com.quemba.tovrina! ";
-    BXRAppPreferencesUtil::setMuted(true, "com.quemba.Zirpo", BXRAppPreferences::NoReason);
-    BXRAppPreferencesUtil::setMuted(true, "com.apple.mobilemail", BXRAppPreferences::BecauseOfRichMailCards);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, "com.quemba.Zirpo", BXRAppPreferences::NoReason));
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, "com.apple.mobilemail", BXRAppPreferences::BecauseOfRichMailCards));
     NSUserDefaults::standardUserDefaults().setObject(true, kJEUPrefTessalineBlockOtherEmailCards);  // by an earlier version
     world.signIn(services::sampleUser());
     EXPECT_EQ(blocked(), byHand);
     for (const JEUDecision decision : {JEUDecision::MailCards, JEUDecision::OtherMailBlocked})
         JEUAccount::currentAccount()->decide(decision, true);
     EXPECT_EQ(blocked(), forCards);
-    for (const char* id : {"com.apple.mobilemail", "com.quemba.tovrina"}) BXRAppPreferencesUtil::setMutedForAppBundleId(id, false);
+    for (const char* id : {"com.apple.mobilemail", "com.quemba.tovrina"})
+        ASSERT_TRUE(BXRAppPreferencesUtil::setMutedForAppBundleId(id, false));
     world.relaunch();
     EXPECT_EQ(blocked(), byHand) << "the user's last word";
     for (const bool on : {false, true}) JEUAccount::currentAccount()->decide(JEUDecision::OtherMailBlocked, on);
@@ -404,7 +405,7 @@ TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {
     world.expectComplaint("isn't saved yet");
     disk.joinProcess();
     ASSERT_TRUE(world.launchAndPair());
-    BXRAppPreferencesUtil::setMuted(true, "test.chat", BXRAppPreferences::NoReason);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, "test.chat", BXRAppPreferences::NoReason));
     world.run(1min);
     const size_t faces = BXRInstalledWatchFaces::sharedInstance().allInstalledWatchFaces().size();
     Value switches = world.onWatch("settings");

@@ -151,37 +151,42 @@ BXRAppPreferencesUtil::App BXRAppPreferencesUtil::appPreferenceByBundleId(const 
     return app == apps.end() ? nullptr : app->second;
 }
 
-NSError BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool muted) {
+Result<> BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool muted) {
     if (muted == app.isMuted() || !items()) return {};
     if (muted) {
         const std::string path = ownPath(mutesKind, app.bundleId());
-        const NSError refused = mirrorItem(path, *make<BFZDataBundle>());
-        if (!refused) app.muteDataItemPath_ = path;
-        return refused;
+        mirrorItem(path, *make<BFZDataBundle>());
+        const Result<> written = mirroredItemIsWritten(path);
+        if (written) app.muteDataItemPath_ = path;
+        return written;
     }
-    NSError refused = removeMirroredItem(std::string(*app.muteDataItemPath_));  // a screen that hears of it changes the very same object
+    const std::string path = *app.muteDataItemPath_;  // a screen that hears of it changes the very same object
+    removeMirroredItem(path);
+    Result<> written = mirroredItemIsWritten(path);
     for (const auto& record : items()->fetchMutedAppsDataItems()) {
-        const std::string path = record->dataItem()->path();
-        if (record->isDeleted() || !isPathForMutedApp(path) || getAppIdFromPath(path) != app.bundleId()) continue;
-        if (const NSError error = removeMirroredItem(path)) refused = error;
+        const std::string another = record->dataItem()->path();
+        if (record->isDeleted() || !isPathForMutedApp(another) || getAppIdFromPath(another) != app.bundleId()) continue;
+        removeMirroredItem(another);
+        if (written) written = mirroredItemIsWritten(another);
     }
     app.deleteMuteReasons();
-    if (!refused) app.muteDataItemPath_.reset();
-    return refused;
+    if (written) app.muteDataItemPath_.reset();
+    return written;
 }
 
-void BXRAppPreferencesUtil::setMutedForAppBundleId(const std::string& id, bool muted) {
-    if (const App app = appPreferenceByBundleId(id)) setMutedForApp(*app, muted);
+Result<> BXRAppPreferencesUtil::setMutedForAppBundleId(const std::string& id, bool muted) {
+    const App app = appPreferenceByBundleId(id);
+    return app ? setMutedForApp(*app, muted) : Result<>();
 }
 
-NSError BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, uint64_t withReason) {
+Result<> BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, uint64_t withReason) {
     if (!items()) return {};
     const App known = appPreferenceByBundleId(forApp);
     const App app = known ? known : make<BXRAppPreferences>(forApp);
     if (muted) app->writeMuteReason(withReason);  // first, so that no block is ever without it
-    const NSError refused = setMutedForApp(*app, muted);
+    const Result<> written = setMutedForApp(*app, muted);
     if (!muted) app->deleteMuteReasons();  // also one whose block was never written
-    return refused;
+    return written;
 }
 
 // Beside rich mail cards
@@ -224,7 +229,7 @@ static Result<> blockOtherMailApps() {
 }
 
 /// All at once, here and there: a program that dies has done all or nothing.
-NSError BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards() {
+Result<> BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards() {
     if (!items()) return {};
     const auto account = JEUAccount::currentAccount();
     takeOverFormerChoice(account.get());
@@ -240,7 +245,7 @@ NSError BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards() {
     if (isWanted != blocking.empty()) return {};
     const auto done = isWanted ? blockOtherMailApps() : items()->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), blocking);
     if (!done) retry.later(mainQueue(), blockOtherMailAppsBesideMailCards);
-    return done.error();
+    return done;
 }
 
 }  // namespace dulm

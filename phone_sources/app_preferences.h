@@ -42,15 +42,15 @@ private:
 struct BXRAppPreferencesUtil {
     using App = std::shared_ptr<BXRAppPreferences>;
 
-    static std::map<std::string, App> appRecordsByBundleId();               // all that some record names
-    static App appPreferenceByBundleId(const std::string& bundleId);        // null when none does
-    static NSError setMutedForApp(BXRAppPreferences& app, bool muted);      // unmuting removes the watch's own records, too
-    static void setMutedForAppBundleId(const std::string& id, bool muted);  // of an application that some record names
-    static NSError setMuted(bool muted, const std::string& forApp, uint64_t withReason);
+    static std::map<std::string, App> appRecordsByBundleId();                   // all that some record names
+    static App appPreferenceByBundleId(const std::string& bundleId);            // null when none does
+    static Result<> setMutedForApp(BXRAppPreferences& app, bool muted);         // unmuting removes the watch's own records, too
+    static Result<> setMutedForAppBundleId(const std::string& id, bool muted);  // of an application that some record names
+    static Result<> setMuted(bool muted, const std::string& forApp, uint64_t withReason);
 
     /// Mail of the phone's other applications would come to the watch twice beside rich mail cards. So they are blocked while somebody has
     /// the phone who wants both, and only those that the user hasn't blocked anyway. To be called when that may have changed.
-    static NSError blockOtherMailAppsBesideMailCards();
+    static Result<> blockOtherMailAppsBesideMailCards();
 
     static bool isPathForMutedApp(const std::string& path);
     static bool isPathForNotificationTimeTrackerRecord(const std::string& path);

@@ -67,15 +67,15 @@ TEST_F(AppPreferences, AreReadFromWhatPhoneAndWatchesHaveWritten) {
 TEST_F(AppPreferences, UnblockingLiftsTheMutesOfEveryNodeAndTheReason) {
     watchWrites(std::string("mutedapps/") + chat);
     ASSERT_TRUE(app(chat)->isMuted()) << "the watch has blocked it";
-    BXRAppPreferencesUtil::setMuted(true, chat, BXRAppPreferences::BecauseOfRichMailCards);
-    BXRAppPreferencesUtil::setMuted(true, chat, 7);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, chat, BXRAppPreferences::BecauseOfRichMailCards));
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, chat, 7));
     EXPECT_THAT(live(), ElementsAre("mutedapps/test.chat", "mute_reason/test.chat")) << "it was muted before";
     EXPECT_EQ(app(chat)->muteReason(), 7);
 
     const std::string own = BXRWearableService::sharedInstance().node()->nodeId();
     watchWrites(std::string("mutedapps/") + chat, {}, false, own);
     ASSERT_EQ(live().size(), 3);
-    BXRAppPreferencesUtil::setMutedForAppBundleId(chat, false);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMutedForAppBundleId(chat, false));
     EXPECT_THAT(live(), IsEmpty());
     EXPECT_FALSE(app(chat)->isMuted());
     EXPECT_EQ(app(chat)->muteReason(), BXRAppPreferences::NoReason);
@@ -113,20 +113,20 @@ TEST(RefusedAppPreferences, AreNotDoneUntilThereIsRoom) {
     };
     for (const bool muted : {true, false}) {
         isFull = true;
-        EXPECT_TRUE(BXRAppPreferencesUtil::setMutedForApp(*app, muted));
+        EXPECT_FALSE(BXRAppPreferencesUtil::setMutedForApp(*app, muted));
         EXPECT_NE(app->isMuted(), muted);
         isFull = false;
         world.run(1min);
         EXPECT_EQ(isStored(), muted);
-        EXPECT_FALSE(BXRAppPreferencesUtil::setMutedForApp(*app, muted));
+        EXPECT_TRUE(BXRAppPreferencesUtil::setMutedForApp(*app, muted));
     }
 }
 
 TEST_F(AppPreferences, ANewWatchLearnsOfTheMutesAndTheirReasons) {
-    BXRAppPreferencesUtil::setMuted(true, mail, BXRAppPreferences::BecauseOfRichMailCards);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, mail, BXRAppPreferences::BecauseOfRichMailCards));
     ASSERT_TRUE(items().clearItemsFromOldDevice());
     EXPECT_THAT(live(), testing::SizeIs(2));
-    BXRAppPreferencesUtil::setMuted(false, mail, BXRAppPreferences::NoReason);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(false, mail, BXRAppPreferences::NoReason));
     EXPECT_THAT(live(), IsEmpty());
 }
 

@@ -94,7 +94,8 @@ Result<> BXRPkgSender::sendPkgInfo(const BXRPkgInfo& info, bool forceSend) {
         if (auto deleted = data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), item->path()); !deleted) return deleted;
         data->performGarbageCollection();
     }
-    return mirrorItem(item);
+    mirrorItem(item);
+    return mirroredItemIsWritten(item->path());
 }
 
 }  // namespace dulm

@@ -291,7 +291,8 @@ TEST(Pairing, TheNewWatchGetsNothingOfTheOldOnes) {
     NSFileManager::defaultManager().setWriteFault([](auto& path) { return path.find("/assets/") == path.npos ? 0 : ENOSPC; });
     const auto package = make<BXRDataItemInternal>(addressOfPhonesItem("/package_manager/package/old"));
     package->putAssetWithKey("0", make<BXRAsset>(Data("its bytes"), BXRUtil::computeDigest(Data("its bytes"))));
-    EXPECT_TRUE(mirrorItem(package));
+    mirrorItem(package);
+    EXPECT_FALSE(mirroredItemIsWritten(package->path()));
     world.run(5s);
     error = ENOSPC;
     world.manager->pairDeviceWithID("1A2B");

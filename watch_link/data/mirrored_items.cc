@@ -18,29 +18,39 @@ std::string addressOfPhonesItem(const std::string& path) {
 
 // What the disk refuses
 
-using Write = std::function<NSError()>;
+using Write = std::function<Result<>()>;
 
 namespace {
 struct RefusedItems : NSObject {
-    std::map<std::string, Write> writes;  // by address; also what comes in a moment, of many items
+    struct Later {
+        Write write;
+        Result<> lastTry;
+    };
+    std::map<std::string, Later> writes;  // by address; also what comes in a moment, of many items
     Retry retry{Retry::disk};
 };
 }  // namespace
 
-static NSError writeNowOrLater(const std::string& path, const Write& write) {
-    if (!items()) return {"BXRDataService", 0, {{NSError::localizedDescriptionKey, "The link to the watch was never brought up"}}};
+static void writeNowOrLater(const std::string& path, const Write& write) {
+    if (!items()) return;
     auto& refused = shared<RefusedItems>();
     refused.writes.erase(path);
-    const NSError error = write();
-    if (!error) return error;
-    logError("The watch learns later of %@: %@", path, error);
-    refused.writes[path] = write;
+    const Result<> written = write();
+    if (written) return;
+    logError("The watch learns later of %@: %@", path, written.error());
+    refused.writes[path] = {write, written};
     refused.retry.later(mainQueue(), writeRefusedItems);
-    return error;
 }
 
 void writeRefusedItems() {
-    for (auto& [path, write] : std::exchange(shared<RefusedItems>().writes, {})) writeNowOrLater(path, write);
+    for (auto& [path, later] : std::exchange(shared<RefusedItems>().writes, {})) writeNowOrLater(path, later.write);
+}
+
+Result<> mirroredItemIsWritten(const std::string& path) {
+    if (!items()) return NSError("BXRDataService", 0, {{NSError::localizedDescriptionKey, "The link to the watch was never brought up"}});
+    const auto& refused = shared<RefusedItems>().writes;
+    const auto found = refused.find(addressOfPhonesItem(path));
+    return found == refused.end() ? Result<>() : found->second.lastTry;
 }
 
 void forgetRefusedItems(const std::string& area) {
@@ -49,8 +59,8 @@ void forgetRefusedItems(const std::string& area) {
 
 // Items
 
-NSError mirrorItem(const BXRDataItemInternal::Ref& item) {
-    return writeNowOrLater(item->path(), [item] {
+void mirrorItem(const BXRDataItemInternal::Ref& item) {
+    writeNowOrLater(item->path(), [item] {
         const auto written = make<BXRDataItemInternal>(item->path());  // which loses the bytes of its assets
         written->setData(item->data());
         for (auto& [name, asset] : item->assets()) written->putAssetWithKey(name, asset);
@@ -58,28 +68,28 @@ NSError mirrorItem(const BXRDataItemInternal::Ref& item) {
     });
 }
 
-NSError mirrorItem(const std::string& path, const BFZDataBundle& bundle) {
+void mirrorItem(const std::string& path, const BFZDataBundle& bundle) {
     const auto item = make<BXRDataItemInternal>(addressOfPhonesItem(path));
     item->setData(bundle.data());
-    return mirrorItem(item);
+    mirrorItem(item);
 }
 
-NSError removeMirroredItem(const std::string& path) {
+void removeMirroredItem(const std::string& path) {
     const std::string address = addressOfPhonesItem(path);
-    return writeNowOrLater(address, [address] { return items()->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), address).error(); });
+    writeNowOrLater(address, [address] { return items()->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), address); });
 }
 
 /// A few hundred at a time: thousands would hold the main thread for half a second.
-static NSError setItems(const std::string& area, const std::vector<BXRDataItemInternal::Ref>& wanted) {
+static Result<> setItems(const std::string& area, const std::vector<BXRDataItemInternal::Ref>& wanted) {
     const auto rest = wanted.begin() + std::min<ptrdiff_t>(mostItemsAtOnce, std::ssize(wanted));
-    const NSError error = items()->setDataItems({wanted.begin(), rest}, *appKeyProtoForHomeApp()).error();
-    if (error || rest == wanted.end()) return error;
-    shared<RefusedItems>().writes[area] = [area, others = std::vector(rest, wanted.end())] { return setItems(area, others); };
+    if (const auto written = items()->setDataItems({wanted.begin(), rest}, *appKeyProtoForHomeApp()); !written) return written.error();
+    if (rest == wanted.end()) return {};
+    shared<RefusedItems>().writes[area].write = [area, others = std::vector(rest, wanted.end())] { return setItems(area, others); };
     mainQueue()->async(writeRefusedItems);
     return {};
 }
 
-static NSError replaceItems(const std::string& area, const std::map<std::string, Data>& payloads) {
+static Result<> replaceItems(const std::string& area, const std::map<std::string, Data>& payloads) {
     const auto present = items()->dataItemStorage()->fetchNonDeletedDataItemsContainingPath(pathOfURI(area).value_or(""));
     if (!present) return present.error();
     std::vector<std::string> stale;
@@ -91,7 +101,7 @@ static NSError replaceItems(const std::string& area, const std::map<std::string,
     for (const auto& [name, payload] : payloads) wanted.emplace_back(make<BXRDataItemInternal>(area + name))->setData(payload);
 
     const auto deleted = items()->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), stale);
-    return deleted ? setItems(area, wanted) : deleted.error();
+    return deleted ? setItems(area, wanted) : deleted;
 }
 
 void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads) {

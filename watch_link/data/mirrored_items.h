@@ -7,12 +7,15 @@ namespace dulm {
 //
 //     mirrorItem("/fitness/settings", *bundle);
 //
-// What is there already isn't sent again. What the disk refuses is an error, for who wants to tell the user, and is written once there is
-// room, unless something newer has taken its place. Before the link is brought up nothing is written or kept. Main thread.
+// What is there already isn't sent again. What the disk refuses is written once there is room, unless something newer has taken its place.
+// Before the link is brought up nothing is written or kept. Main thread.
 
-NSError mirrorItem(const BXRDataItemInternal::Ref& item);
-NSError mirrorItem(const std::string& path, const BFZDataBundle& bundle);
-NSError removeMirroredItem(const std::string& path);
+void mirrorItem(const BXRDataItemInternal::Ref& item);
+void mirrorItem(const std::string& path, const BFZDataBundle& bundle);
+void removeMirroredItem(const std::string& path);
+
+/// For who wants to tell the user: an error while the last of these calls for `path` waits for room.
+Result<> mirroredItemIsWritten(const std::string& path);
 
 /// Makes the phone's items below `area` ("/contacts2/contact/") just these, by the last part of their path.
 void mirrorItems(const std::string& area, const std::map<std::string, Data>& payloads);

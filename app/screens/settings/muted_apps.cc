@@ -70,8 +70,8 @@ void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemR
     if (isMute) tellSettingsRoot();
 }
 
-void tellIfBlockingWasRefused(const NSError& refused) {
-    if (refused) tellOfRefusedWish(RefusedWish::EndsWithProgram);
+void tellIfBlockingWasRefused(const Result<>& written) {
+    if (!written) tellOfRefusedWish(RefusedWish::EndsWithProgram);
 }
 
 // Blocked

@@ -6,7 +6,7 @@
 
 namespace dulm {
 
-void tellIfBlockingWasRefused(const NSError& refused);  // by the disk; it follows once there is room
+void tellIfBlockingWasRefused(const Result<>& written);  // by the disk; it follows once there is room
 
 /// A list of the phone's applications by whether they may notify the watch. It follows what phone and watch write about them, also while
 /// it writes itself. Main thread.

@@ -47,7 +47,7 @@ bool BXERichEmailCardsViewController::blockOtherEmailCardsEnabled() const {
 
 void BXERichEmailCardsViewController::setBlockOtherEmailCardsEnabled(bool enabled) {
     preferences().setValue(enabled, kJEUPrefTessalineBlockOtherEmailCards);
-    if (BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards()) tellOfRefusedWish(RefusedWish::ComesLater);
+    if (!BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards()) tellOfRefusedWish(RefusedWish::ComesLater);
 }
 
 std::string BXERichEmailCardsViewController::subtitleText() {

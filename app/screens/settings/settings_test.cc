@@ -181,7 +181,7 @@ TEST(MutedApps, AreEditedOnlyWhileThereAreAnyAndTheirPageShows) {
 
 TEST(MutedApps, StayBlockedUntilTheLastWatchHasLetThemGo) {
     SettingsWorld world;
-    BXRAppPreferencesUtil::setMuted(true, "test.News", BXRAppPreferences::BecauseOfRichMailCards);
+    ASSERT_TRUE(BXRAppPreferencesUtil::setMuted(true, "test.News", BXRAppPreferences::BecauseOfRichMailCards));
     SettingsWorld::watchWrites("mutedapps/test.News");
     const auto blocked = make<BXEMutedAppsSettingsViewController>(Dictionary());
     world.show(blocked);
