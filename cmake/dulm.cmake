@@ -81,7 +81,7 @@ target_precompile_headers(precompiled PRIVATE <platform/base/precompiled.h>)
 
 # And one for tests. Their own code isn't optimised: that would take longer than running it.
 add_library(precompiled_for_tests OBJECT ${CMAKE_BINARY_DIR}/precompiled.cc)
-target_precompile_headers(precompiled_for_tests PRIVATE <platform/base/precompiled.h> <gtest/gtest.h> <gmock/gmock.h>)
+target_precompile_headers(precompiled_for_tests PRIVATE <platform/base/precompiled.h> <platform/base/testing/printing.h> <gmock/gmock.h>)
 target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock GTest::gtest)
 target_compile_options(precompiled_for_tests PRIVATE -O0)
 

@@ -90,6 +90,15 @@ TEST(Value, NumbersAreEqualByValue) {
     EXPECT_EQ(Value(0.1f).string(), "0.1");
 }
 
+TEST(Printing, FailedExpectationsShowWhatAValueSays) {
+    const NSError full("Disk", 28);
+    EXPECT_EQ(testing::PrintToString(Array{1, "one"}), "{ 1, one }");
+    EXPECT_EQ(testing::PrintToString(std::optional(full)), "(" + full.description() + ")");
+    EXPECT_EQ(testing::PrintToString(Data("a\x1")), "\"a\\x1\"");
+    EXPECT_EQ(testing::PrintToString(Date(0.5)), "2001-01-01 00:00:00 +0000 (0.5)");
+    EXPECT_EQ(testing::AssertionResult(Result<>(full)).message(), full.description());
+}
+
 TEST(Format, Table) {
     const std::shared_ptr<NSObject> none;
     EXPECT_EQ(format("%@ %@[%-5d] %c %@%@", "now", "dulm", 42, 'E', "", "text"), "now dulm[42   ] E text");
