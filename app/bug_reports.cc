@@ -8,7 +8,7 @@
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
-#include "watch_link/data/path.h"
+#include "watch_link/data/mirrored_items.h"
 #include "watch_link/messages/data_bundle.h"
 #include "watch_link/wearable_service.h"
 
@@ -37,15 +37,10 @@ static void addAssetToDictionary(FKFeedbackReport::Attachments& files, const BXR
 }
 
 static bool isBugReportOfTheWatch(const BXRDataItemRecord& record) {
-    const auto path = BXRPath::pathWithString(record.dataItem()->path());
-    return !record.isDeleted() && path && path->app() == "bugreport" &&
-           path->nodeId() != BXRWearableService::sharedInstance().node()->nodeId();
+    return !record.isDeleted() && isItemOf(record, "/bugreport/") && !record.dataItem()->path().starts_with(addressOfPhonesItem("/"));
 }
 
-/// Null when the item is neither a bug report nor a screenshot.
-static std::shared_ptr<FBKFeedbackViewController> openFormForItem(const BXRDataItemInternal& item) {
-    const bool isReport = item.path().find("/bugreport/bugreport") != std::string::npos;
-    if (!isReport && item.path().find("/bugreport/screenshot") == std::string::npos) return nullptr;
+static std::shared_ptr<FBKFeedbackViewController> openFormForItem(const BXRDataItemInternal& item, bool isReport) {
     FKFeedbackReport::Attachments files;
     if (isReport) addAssetToDictionary(files, item, bugReportFields);
     addAssetToDictionary(files, item, screenshotFields);
@@ -83,12 +78,13 @@ void BXEQuembaDataServiceListener::dataItemDidChange(const BXRDataItemRecord::Re
 void BXEQuembaDataServiceListener::showNextBugReport() {
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data || form_.lock() || removing_.isWaiting() || defaults().boolForKey(watchHasFormerReportsKey)) return;
-    for (const auto& record : data->fetchNonDeletedDataItemsContainingPath("/bugreport/")) {
-        if (!isBugReportOfTheWatch(*record)) continue;
+    for (const auto& record : data->itemsOf({"/bugreport/"})) {
+        const bool isReport = isItemOf(*record, "/bugreport/bugreport");
+        if (!isBugReportOfTheWatch(*record) || !(isReport || isItemOf(*record, "/bugreport/screenshot"))) continue;
         const auto item = data->dataItemWithAppKey(*appKeyProtoForHomeApp(), record->dataItem()->path(), true);
         const auto isHere = [](const auto& asset) { return asset.second->bytes().has_value(); };
         if (!item || !std::all_of(item->assets().begin(), item->assets().end(), isHere)) continue;
-        const auto form = openFormForItem(*item);
+        const auto form = openFormForItem(*item, isReport);
         if (!form) continue;
         form->delegate = weak(this);
         form_ = form;
@@ -133,7 +129,7 @@ void BXEQuembaDataServiceListener::dropBugReports() {
     const auto form = form_.lock();
     if (const auto presenter = form ? form->presentingViewController() : nullptr) presenter->dismissViewControllerAnimated(false);
     removing_.stop();
-    for (const auto& record : data->fetchNonDeletedDataItemsContainingPath("/bugreport/"))
+    for (const auto& record : data->itemsOf({"/bugreport/"}))
         if (isBugReportOfTheWatch(*record) && !data->deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), record->dataItem()->path()))
             return removing_.later(mainQueue(), weakly(this, [this] { dropBugReports(); }));
     data->performGarbageCollection();

@@ -278,7 +278,7 @@ TEST(HomePage, OnASystemThatBreaksTheLinkOffersHelpAndTellsTheWatch) {
     EXPECT_TRUE(world.eventually([&] { return world.user.find("Reconnect your watch") != nullptr; }));
     EXPECT_TRUE(world.tap("Done"));
     world.relaunch();
-    EXPECT_EQ(BXRWearableService::sharedInstance().dataService()->fetchNonDeletedZirpoItems().size(), 1U);
+    EXPECT_EQ(BXRWearableService::sharedInstance().dataService()->itemsOf({"/bridger/"}).size(), 1U);
 }
 
 TEST(Notifications, ALinkFromTheWatchIsOpenedOnceHoweverTheUserComesToIt) {

@@ -12,8 +12,7 @@
 
 namespace dulm {
 
-constexpr const char *mutesKind = "mutedapps", *reasonsKind = "mute_reason", *timesKind = "NotificationTimeTracker",
-                     *namesKind = "friendlyappnames";
+constexpr const char *reasons = "/mute_reason/", *times = "/NotificationTimeTracker/", *names = "/friendlyappnames/";
 constexpr const char *reasonField = "mute_reason", *timeField = "t";
 
 // In the order in which they are muted.
@@ -33,28 +32,19 @@ constexpr std::string_view appsThatAreNeverMuted[] = {
 
 static std::shared_ptr<BXRDataService> items() { return BXRWearableService::sharedInstance().dataService(); }
 
-static std::string ownPath(const char* kind, const std::string& app) { return addressOfPhonesItem(format("/%@/%@", kind, app)); }
+static std::string ownPath(const char* area, const std::string& app) { return addressOfPhonesItem(area + app); }
 
-// Paths: "dulm:", the node, the kind of record, the application
+// Which application a record is about
 
-static std::vector<std::string> partsOfPath(const std::string& path) {
-    std::vector<std::string> parts = split(path, "/");
-    std::erase(parts, "");
-    return parts;
+static std::string appOfRecord(const BXRDataItemRecord& record) {
+    const auto parts = split(record.dataItem()->relativePath(), "/");
+    return parts.size() > 1 ? parts[1] : "";
 }
 
-static bool isOfKind(const std::string& path, const char* kind) {
-    const auto parts = partsOfPath(path);
-    return parts.size() > 2 && parts[2] == kind;
-}
-
-bool BXRAppPreferencesUtil::isPathForMutedApp(const std::string& path) { return isOfKind(path, mutesKind); }
-bool BXRAppPreferencesUtil::isPathForNotificationTimeTrackerRecord(const std::string& path) { return isOfKind(path, timesKind); }
-bool BXRAppPreferencesUtil::isPathForFriendlyAppNameRecord(const std::string& path) { return isOfKind(path, namesKind); }
-
-std::optional<std::string> BXRAppPreferencesUtil::getAppIdFromPath(const std::string& path) {
-    const auto parts = partsOfPath(path);
-    return parts.size() > 3 ? std::optional(parts[3]) : std::nullopt;
+std::optional<std::string> BXRAppPreferencesUtil::appDescribedBy(const BXRDataItemRecord& record) {
+    const std::string app = appOfRecord(record);
+    const bool isDescription = isItemOf(record, mutes) || isItemOf(record, times) || isItemOf(record, names);
+    return isDescription && !app.empty() && app != "(null)" && isMutableAppId(app) ? std::optional(app) : std::nullopt;
 }
 
 bool BXRAppPreferencesUtil::isMutableAppId(const std::string& bundleId) {
@@ -63,8 +53,12 @@ bool BXRAppPreferencesUtil::isMutableAppId(const std::string& bundleId) {
 
 // One application
 
-BXRAppPreferences::BXRAppPreferences(const std::string& bundleId)
-    : BXRAppPreferences(bundleId, items() ? items()->fetchMuteReasonDataItemForApp(bundleId) : nullptr) {}
+static BXRDataItemRecord::Ref reasonOf(const std::string& app) {
+    const auto found = items() ? items()->itemsOf({reasons + app + "/"}) : BXRDataService::Records();
+    return found.empty() ? nullptr : found[0];
+}
+
+BXRAppPreferences::BXRAppPreferences(const std::string& bundleId) : BXRAppPreferences(bundleId, reasonOf(bundleId)) {}
 
 BXRAppPreferences::BXRAppPreferences(std::string bundleId, const BXRDataItemRecord::Ref& reason) : bundleId_(std::move(bundleId)) {
     if (!reason) return;
@@ -92,7 +86,7 @@ void BXRAppPreferences::setMuteReason(uint64_t reason) {
 
 void BXRAppPreferences::writeMuteReason(uint64_t reason) {
     deleteMuteReasons();
-    muteReasonDataItemPath_ = ownPath(reasonsKind, bundleId_);
+    muteReasonDataItemPath_ = ownPath(reasons, bundleId_);
     muteReason_ = reason;
     const auto bundle = make<BFZDataBundle>();
     bundle->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName(reasonField, int32_t(reason)));
@@ -110,13 +104,12 @@ void BXRAppPreferences::setUnmuted() {
 }
 
 void BXRAppPreferences::takeRecord(const BXRDataItemRecord& record) {
-    const std::string& path = record.dataItem()->path();
     const auto& data = record.dataItem()->data();
-    if (BXRAppPreferencesUtil::isPathForMutedApp(path)) {
-        if (!record.isDeleted()) muteDataItemPath_ = path;
-    } else if (BXRAppPreferencesUtil::isPathForNotificationTimeTrackerRecord(path)) {
+    if (isItemOf(record, BXRAppPreferencesUtil::mutes)) {
+        if (!record.isDeleted()) muteDataItemPath_ = record.dataItem()->path();
+    } else if (isItemOf(record, times)) {
         lastNotifiedTime_ = std::max(lastNotifiedTime_, BXRAppPreferencesUtil::timeFromNotificationTimeTrackerRecord(record));
-    } else if (BXRAppPreferencesUtil::isPathForFriendlyAppNameRecord(path) && data && !data->empty()) {
+    } else if (isItemOf(record, names) && data && !data->empty()) {
         displayName_ = textFromUtf8(data->view().substr(0, data->view().find('\0')));
     }
 }
@@ -132,14 +125,13 @@ Date BXRAppPreferencesUtil::timeFromNotificationTimeTrackerRecord(const BXRDataI
 std::map<std::string, BXRAppPreferencesUtil::App> BXRAppPreferencesUtil::appRecordsByBundleId() {
     std::map<std::string, App> apps;
     if (!items()) return apps;
-    std::map<std::string, BXRDataItemRecord::Ref> reasons;  // each question of its own would read the whole table, contacts and all
-    for (const auto& record : items()->fetchNonDeletedDataItemsContainingPath(format("/%@/", reasonsKind)))
-        if (const auto id = getAppIdFromPath(record->dataItem()->path())) reasons[*id] = record;
-    for (const auto& record : items()->fetchMutedAppsDataItems()) {
-        const auto id = getAppIdFromPath(record->dataItem()->path());
-        if (!id || !isMutableAppId(*id) || *id == "(null)") continue;
+    std::map<std::string, BXRDataItemRecord::Ref> reasonsByApp;  // each question of its own would read the whole table, contacts and all
+    for (const auto& record : items()->itemsOf({reasons})) reasonsByApp[appOfRecord(*record)] = record;
+    for (const auto& record : items()->itemsOf({mutes, times, names}, true)) {
+        const auto id = appDescribedBy(*record);
+        if (!id) continue;
         App& app = apps[*id];
-        if (!app) app = make<BXRAppPreferences>(*id, reasons[*id]);
+        if (!app) app = make<BXRAppPreferences>(*id, reasonsByApp[*id]);
         app->takeRecord(*record);
     }
     return apps;
@@ -154,7 +146,7 @@ BXRAppPreferencesUtil::App BXRAppPreferencesUtil::appPreferenceByBundleId(const 
 Result<> BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool muted) {
     if (muted == app.isMuted() || !items()) return {};
     if (muted) {
-        const std::string path = ownPath(mutesKind, app.bundleId());
+        const std::string path = ownPath(mutes, app.bundleId());
         mirrorItem(path, *make<BFZDataBundle>());
         const Result<> written = mirroredItemIsWritten(path);
         if (written) app.muteDataItemPath_ = path;
@@ -163,9 +155,9 @@ Result<> BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool mute
     const std::string path = *app.muteDataItemPath_;  // a screen that hears of it changes the very same object
     removeMirroredItem(path);
     Result<> written = mirroredItemIsWritten(path);
-    for (const auto& record : items()->fetchMutedAppsDataItems()) {
-        const std::string another = record->dataItem()->path();
-        if (record->isDeleted() || !isPathForMutedApp(another) || getAppIdFromPath(another) != app.bundleId()) continue;
+    for (const auto& record : items()->itemsOf({mutes})) {
+        if (appOfRecord(*record) != app.bundleId()) continue;
+        const std::string& another = record->dataItem()->path();
         removeMirroredItem(another);
         if (written) written = mirroredItemIsWritten(another);
     }
@@ -194,7 +186,7 @@ Result<> BXRAppPreferencesUtil::setMuted(bool muted, const std::string& forApp, 
 static BXRDataItemInternal::Ref reasonToBlock(const char* id) {
     const auto reason = make<BFZDataBundle>();
     reason->fieldArray().add(BXRDataBundleUtil::buildIntFieldWithName(reasonField, BXRAppPreferences::BecauseOfRichMailCards));
-    const auto item = make<BXRDataItemInternal>(ownPath(reasonsKind, id));
+    const auto item = make<BXRDataItemInternal>(ownPath(reasons, id));
     item->setData(reason->data());
     return item;
 }
@@ -223,7 +215,7 @@ static Result<> blockOtherMailApps() {
     for (const char* id : otherMailApps) {
         if (const auto app = apps.find(id); app != apps.end() && app->second->isMuted()) continue;
         records.push_back(reasonToBlock(id));
-        records.emplace_back(make<BXRDataItemInternal>(ownPath(mutesKind, id)))->setData(make<BFZDataBundle>()->data());
+        records.emplace_back(make<BXRDataItemInternal>(ownPath(BXRAppPreferencesUtil::mutes, id)))->setData(make<BFZDataBundle>()->data());
     }
     return items()->setDataItems(records, *appKeyProtoForHomeApp()).error();
 }
@@ -235,10 +227,10 @@ Result<> BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards() {
     takeOverFormerChoice(account.get());
     const bool isWanted = account && account->hasAgreedTo(JEUDecision::MailCards) && account->hasAgreedTo(JEUDecision::OtherMailBlocked);
     std::vector<std::string> blocking;
-    for (const auto& reason : items()->fetchNonDeletedDataItemsContainingPath(format("/%@/", reasonsKind))) {
-        const auto id = getAppIdFromPath(reason->dataItem()->path());
-        if (!id || make<BXRAppPreferences>(*id, reason)->muteReason() != BXRAppPreferences::BecauseOfRichMailCards) continue;
-        blocking.insert(blocking.end(), {reason->dataItem()->path(), ownPath(mutesKind, *id)});
+    for (const auto& reason : items()->itemsOf({reasons})) {
+        const std::string app = appOfRecord(*reason);
+        if (app.empty() || make<BXRAppPreferences>(app, reason)->muteReason() != BXRAppPreferences::BecauseOfRichMailCards) continue;
+        blocking.insert(blocking.end(), {reason->dataItem()->path(), ownPath(mutes, app)});
     }
     auto& retry = shared<Blocking>().retry;
     retry.stop();

@@ -3,6 +3,13 @@
 
 namespace dulm {
 
+// What phone and watch say of the phone's applications, in data items of the watch's home application:
+//
+//     mutedapps/<application>                  either: it is kept from notifying the watch
+//     mute_reason/<application>                the phone: why
+//     NotificationTimeTracker/<application>    the watch: when it notified last
+//     friendlyappnames/<application>           the watch: its name
+
 /// One application of the phone as the watch knows it: whether its notifications are kept from the watch, and why. The records of the link
 /// are the state, and an object like this only a view of them. Main thread.
 class BXRAppPreferences : public NSObject {
@@ -52,10 +59,9 @@ struct BXRAppPreferencesUtil {
     /// the phone who wants both, and only those that the user hasn't blocked anyway. To be called when that may have changed.
     static Result<> blockOtherMailAppsBesideMailCards();
 
-    static bool isPathForMutedApp(const std::string& path);
-    static bool isPathForNotificationTimeTrackerRecord(const std::string& path);
-    static bool isPathForFriendlyAppNameRecord(const std::string& path);
-    static std::optional<std::string> getAppIdFromPath(const std::string& path);
+    static constexpr const char* mutes = "/mutedapps/";
+    /// The application that a mute, a notification time or a name is about; none for other records, and where it can't be muted.
+    static std::optional<std::string> appDescribedBy(const BXRDataItemRecord& record);
     static Date timeFromNotificationTimeTrackerRecord(const BXRDataItemRecord& record);  // `never` where it has none
     static bool isMutableAppId(const std::string& bundleId);
 };

@@ -39,9 +39,8 @@ struct AppPreferences : testing::Test {
     /// The kinds and applications of all live records about mutes.
     static std::vector<std::string> live() {
         std::vector<std::string> paths;
-        for (const char* kind : {"mutedapps", "mute_reason"})
-            for (const auto& record : items().fetchNonDeletedDataItemsContainingPath(kind))
-                paths.push_back(record->dataItem()->relativePath());
+        for (const char* kind : {"/mutedapps/", "/mute_reason/"})
+            for (const auto& record : items().itemsOf({kind})) paths.push_back(record->dataItem()->relativePath());
         return paths;
     }
     static BXRAppPreferencesUtil::App app(const std::string& id) { return BXRAppPreferencesUtil::appPreferenceByBundleId(id); }
@@ -94,7 +93,7 @@ TEST_F(AppPreferences, OfManyApplicationsAreReadInAFewQuestions) {
         return std::clock() - before;
     };
     const auto ofQuestions = processorTime([] {
-        for (int i = 0; i < mostQuestions; ++i) EXPECT_EQ(items().fetchMuteReasonDataItemForApp(chat), nullptr);
+        for (int i = 0; i < mostQuestions; ++i) EXPECT_TRUE(items().itemsOf({"/mute_reason/"}).empty());
     });
     EXPECT_LT(processorTime([&] { EXPECT_EQ(BXRAppPreferencesUtil::appRecordsByBundleId().size(), applications); }), ofQuestions);
 }

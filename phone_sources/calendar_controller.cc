@@ -57,7 +57,7 @@ void BXECalendarSource::takeBackWhatIsOver() const {
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return;
     std::vector<std::string> over;
-    for (const auto& record : data->fetchNonDeletedDataItemsContainingPath(area_)) {
+    for (const auto& record : data->itemsOf({area_})) {
         const auto event = record->dataItem()->dataBundle();
         if (event && valueInBundle(*event, "end")->valueLong() <= timestampMsecValue(Date::now()))
             over.push_back(record->dataItem()->path());

@@ -50,13 +50,13 @@ struct PhoneSources : testing::Test {
     }
     static std::vector<std::string> titles() {
         std::vector<std::string> all;
-        for (const auto& record : items().fetchCalendarDataItemsIncludingDeleted(false))
+        for (const auto& record : items().itemsOf({"/calendar/"}))
             all.push_back(valueInBundle(*record->dataItem()->dataBundle(), "title")->valueString());
         return all;
     }
     static std::vector<std::string> contacts() {
         std::vector<std::string> all;
-        for (const auto& record : items().fetchNonDeletedContactItems()) {
+        for (const auto& record : items().itemsOf({"/contacts2/contact/"})) {
             const auto contact = parseFromData<CONContact>(*record->dataItem()->data());
             std::string rows;
             for (auto&& row : contact->dataRowsArray()) {
@@ -79,10 +79,10 @@ TEST_F(PhoneSources, OnlyTheChosenCalendarIsOnTheWatch) {
     ofPhone->fetchCalendarEventsIfNecessary();
     world.signIn();
     EXPECT_THAT(titles(), ElementsAre("Plants"));
-    const int64_t sentAs = items().fetchCalendarDataItemsIncludingDeleted(false).at(0)->seqId();
+    const int64_t sentAs = items().itemsOf({"/calendar/"}).at(0)->seqId();
     ofPhone->fetchCalendarEventsIfNecessary();
     world.run();
-    EXPECT_EQ(items().fetchCalendarDataItemsIncludingDeleted(false).at(0)->seqId(), sentAs) << "what hasn't changed isn't sent again";
+    EXPECT_EQ(items().itemsOf({"/calendar/"}).at(0)->seqId(), sentAs) << "what hasn't changed isn't sent again";
 
     choose(CalendarChoice::Account);
     EXPECT_THAT(titles(), testing::AllOf(Contains("Bike to work"), testing::Not(Contains("Plants"))));
@@ -184,7 +184,7 @@ TEST_F(PhoneSources, AWholeDayIsTheDayOfItsDateWhereverThePhoneIs) {
             choose(CalendarChoice::None);
             choose(CalendarChoice::Account);
             std::vector<Date> wholeDays;
-            for (const auto& record : items().fetchCalendarDataItemsIncludingDeleted(false))
+            for (const auto& record : items().itemsOf({"/calendar/"}))
                 if (const auto bundle = record->dataItem()->dataBundle(); valueInBundle(*bundle, "all_day")->valueBoolean())
                     wholeDays.push_back(Date::since1970(double(valueInBundle(*bundle, "start")->valueLong()) / 1000));
             EXPECT_THAT(wholeDays, ElementsAre(here.dateFromComponents({.year = 2015, .month = 7, .day = 8}))) << place << hour;

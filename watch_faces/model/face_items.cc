@@ -7,6 +7,22 @@
 
 namespace dulm {
 
+Result<BXRDataService::Records> fetchWatchFaceDataItems(BXRDataService& data) {
+    const auto records = data.dataItemStorage()->itemsOf({"/watch_face/", "/watch_face_current/", "/settings/sync_completed/"});
+    return records ? data.inflated(*records) : records;
+}
+
+BXRDataItemRecord::Ref fetchWatchFaceDataItemForFace(BXRDataService& data, const std::string& componentName) {
+    const auto records = data.inflated(data.itemsOf({"/watch_face/" + componentName + "/"}));
+    return records.empty() ? nullptr : records[0];
+}
+
+BXRDataItemRecord::Ref fetchWatchFaceActivationDataItem(BXRDataService& data) {
+    const auto records = data.itemsOf({"/watch_face_current/"});
+    const auto latest = std::ranges::max_element(records, {}, [](const auto& record) { return record->seqId(); });
+    return latest == records.end() ? nullptr : *latest;
+}
+
 static std::vector<std::string> componentsAfterNode(const BXRDataItemRecord& record) {
     return split(record.dataItem()->relativePath(), "/");
 }
@@ -25,14 +41,13 @@ bool isWatchFaceData(const BXRDataItemRecord& record) {
     return isWatchFaceActivation(record) || isInstalledWatchFace(record) || isInitialSyncCompletion(record);
 }
 
-bool isWatchFaceActivation(const BXRDataItemRecord& record) { return componentsAfterNode(record)[0] == "watch_face_current"; }
+bool isWatchFaceActivation(const BXRDataItemRecord& record) { return isItemOf(record, "/watch_face_current/"); }
 
 bool isInstalledWatchFace(const BXRDataItemRecord& record) {
-    const auto components = componentsAfterNode(record);
-    return components.size() >= 3 && components[0] == "watch_face";
+    return isItemOf(record, "/watch_face/") && componentsAfterNode(record).size() >= 3;
 }
 
-bool isInitialSyncCompletion(const BXRDataItemRecord& record) { return record.dataItem()->relativePath() == "settings/sync_completed"; }
+bool isInitialSyncCompletion(const BXRDataItemRecord& record) { return isItemOf(record, "/settings/sync_completed/"); }
 
 std::optional<std::string> watchFacePackageName(const BXRDataItemRecord& record) {
     if (isInstalledWatchFace(record)) return componentsAfterNode(record)[1];

@@ -1,5 +1,5 @@
 #pragma once
-#include "watch_link/data/data_item.h"
+#include "watch_link/data/data_service.h"
 
 namespace dulm {
 
@@ -8,6 +8,11 @@ namespace dulm {
 //     watch_face/<package>/<activity>    a face is installed
 //     watch_face_current/…               which one is active
 //     settings/sync_completed            it has said all that it had to say after the pairing
+
+/// All of them that are stored, with their pictures.
+Result<BXRDataService::Records> fetchWatchFaceDataItems(BXRDataService& data);
+BXRDataItemRecord::Ref fetchWatchFaceDataItemForFace(BXRDataService& data, const std::string& componentName);  // null when there is none
+BXRDataItemRecord::Ref fetchWatchFaceActivationDataItem(BXRDataService& data);                                 // the latest
 
 /// What a face is known by.
 inline std::string watchFaceComponentName(const std::string& package, const std::string& activity) { return package + "/" + activity; }

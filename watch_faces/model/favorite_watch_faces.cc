@@ -22,7 +22,7 @@ void BXRFavoriteWatchFaces::refresh() {
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return;
     data->addDataItemListener(strong(this));
-    const auto faces = data->fetchWatchFaceDataItems();
+    const auto faces = fetchWatchFaceDataItems(*data);
     if (!faces) return readingAgain_.later(mainQueue(), weakly(this, [this] { refresh(); }));
     readingAgain_.stop();
     for (const auto& record : *faces) takeNoteOf(*record);

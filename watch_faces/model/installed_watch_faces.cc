@@ -13,7 +13,7 @@ constexpr double activationPatience = 60;  // seconds
 
 static BXRDataItemRecord::Ref currentActivationItem() {
     const auto& data = BXRWearableService::sharedInstance().dataService();
-    return data ? data->fetchWatchFaceActivationDataItem() : nullptr;
+    return data ? fetchWatchFaceActivationDataItem(*data) : nullptr;
 }
 
 // One face
@@ -64,7 +64,7 @@ void BXRInstalledWatchFaces::refresh() {
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return;
     data->addDataItemListener(strong(this));
-    const auto faces = data->fetchWatchFaceDataItems();
+    const auto faces = fetchWatchFaceDataItems(*data);
     if (!faces) return readingAgain_.later(mainQueue(), weakly(this, [this] { refresh(); }));
     readingAgain_.stop();
     for (const auto& record : *faces) processDataItem(*record);
@@ -150,7 +150,7 @@ BXRInstalledWatchFaces::Face BXRInstalledWatchFaces::installedWatchFace(const st
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return nullptr;
     if (!installedWatchFacesByComponentName_.contains(componentName))  // another listener may have heard of it first
-        if (const auto record = data->fetchWatchFaceDataItemForFace(componentName)) processDataItem(*record);
+        if (const auto record = fetchWatchFaceDataItemForFace(*data, componentName)) processDataItem(*record);
     const auto found = installedWatchFacesByComponentName_.find(componentName);
     if (found == installedWatchFacesByComponentName_.end()) return nullptr;
     if (const auto activation = currentActivationItem()) found->second->activationDataItemDidChange(*activation);

@@ -174,7 +174,7 @@ void BXRAssetTransport::handleFilePiece(const BFZFilePiece& piece) {
 /// Whoever wants to send it was told to wait for it. Left where it is, it would come again at each opening of the link.
 static void giveBugReportUp(const std::string& assetDigest) {
     const auto& items = BXRWearableService::sharedInstance().dataService();
-    for (const auto& record : items->fetchNonDeletedDataItemsContainingPath("/bugreport/bugreport")) {
+    for (const auto& record : items->itemsOf({"/bugreport/bugreport"})) {
         const auto& assets = record->dataItem()->assets();
         if (std::none_of(assets.begin(), assets.end(), [&](auto& one) { return one.second->digest() == assetDigest; })) continue;
         (void)items->deleteDataItemWithAppKey(*record->appKey(), record->dataItem()->path());

@@ -95,6 +95,10 @@ std::string BXRDataItemRecord::description(bool withAppKey) const {
     return format("<%@dataItem=%@, isDeleted=%d, sourceNodeId=%@, seqId=%li>", owner, dataItem_, isDeleted_, source, seqId_);
 }
 
+bool isItemOf(const BXRDataItemRecord& record, std::string_view area) {
+    return ("/" + record.dataItem()->relativePath() + "/").starts_with(area);
+}
+
 // Archives. There is one for every stored item, so what is missing or false isn't mentioned.
 
 constexpr const char *assetsKey = "_assetsByName", *pathKey = "_path", *dataKey = "_data";

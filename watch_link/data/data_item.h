@@ -76,6 +76,10 @@ private:
     int64_t seqId_ = 0;
 };
 
+/// What an item is for, its path tells: "dulm://1a2b3c4d/mutedapps/com.chat", from whichever node, is one of "/mutedapps/". An area ends
+/// with a slash; that of a single item is "/settings/home_info/".
+bool isItemOf(const BXRDataItemRecord& record, std::string_view area);
+
 /// Between data items and the link's messages. Those carry the digests of assets, never their bytes.
 struct BXRDataItemUtils {
     static std::shared_ptr<BFZSetDataItem> newSetDataItemFromDataItemRecord(const BXRDataItemRecord& record);

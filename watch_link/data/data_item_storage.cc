@@ -20,7 +20,6 @@ constexpr const char* createTable =
 constexpr size_t columns = 9;
 constexpr size_t batch = 500;  // records written, or keys looked up, by one statement
 constexpr const char *flushEachWrite = "PRAGMA synchronous = FULL", *flushAtCheckpoints = "PRAGMA synchronous = NORMAL";
-constexpr const char* mailApp = "com.quemba.ios.qv";
 
 // Opening
 
@@ -291,8 +290,9 @@ std::vector<std::string> Storage::summaries() {
     return lines;
 }
 
-// Reading by path. In a pattern "%" is any text and "_" any character, so names go in escaped.
+// Reading by path
 
+/// In a pattern "%" is any text and "_" any character.
 static std::string escaped(const std::string& name) {
     std::string text;
     for (char c : name) {
@@ -301,93 +301,50 @@ static std::string escaped(const std::string& name) {
     }
     return text;
 }
-static std::string below(const std::string& folder) { return "/" + escaped(folder) + "/%"; }
+
+/// A condition, and its arguments.
+static std::string isInAreas(const std::vector<std::string>& areas, std::vector<Value>& arguments) {
+    std::string condition;
+    for (auto& area : areas) {
+        condition += (condition.empty() ? "" : " OR ") + std::string("path || '/' LIKE ? ESCAPE '\\'");
+        arguments.push_back(escaped(area) + "%");
+    }
+    return "(" + condition + ")";
+}
 
 static std::string homePackage() { return appKeyProtoForHomeApp()->packageName(); }
 
-Result<Storage::Records> Storage::homeItems(const std::vector<std::string>& patterns, bool includingDeleted, const char* order) {
-    std::string matches;
+Result<Storage::Records> Storage::itemsOf(const std::vector<std::string>& areas, bool includingDeleted) {
     Arguments arguments{homePackage()};
-    for (auto& pattern : patterns) {
-        matches += (matches.empty() ? "" : " OR ") + std::string("path LIKE ? ESCAPE '\\'");
-        arguments.push_back(pattern);
-    }
-    return records("SELECT data_item FROM data_items WHERE package_name = ? AND deleted IN (" +
-                       std::string(includingDeleted ? "0, 1" : "0") + ") AND (" + matches + ")" + order,
-                   arguments);
-}
-
-Result<Storage::Records> Storage::fetchZirpoItemsMatchingIds(const std::set<std::string>& ids) {
-    if (ids.empty()) return Records();
-    auto found = records("SELECT data_item FROM data_items WHERE package_name = ? AND instr(path, ?) > 0", {homePackage(), mailApp});
-    if (!found) return found;
-    std::erase_if(*found, [&](const Record& record) {
-        const std::string path = pathOfURI(record->dataItem()->path()).value_or("");
-        return std::none_of(ids.begin(), ids.end(), [&](auto& id) { return path.find(":" + id) != std::string::npos; });
-    });
-    return found;
-}
-
-Result<Storage::Records> Storage::fetchNonDeletedZirpoItems() {
-    return records("SELECT data_item FROM data_items WHERE package_name = ? AND deleted = 0 AND instr(path, ?) > 0",
-                   {homePackage(), mailApp});
-}
-
-Result<Storage::Records> Storage::fetchMutedAppsDataItems() {
-    return homeItems({below("mutedapps"), below("NotificationTimeTracker"), below("friendlyappnames")}, true);
-}
-
-Result<Storage::Record> Storage::fetchMuteReasonDataItemForApp(const std::string& app) {
-    return first(homeItems({escaped("/mute_reason/" + app)}, true));
-}
-
-Result<Storage::Records> Storage::fetchNonDeletedWatchFaceDataItems() {
-    return homeItems({below("watch_face"), below("watch_face_current"), escaped("/settings/sync_completed")});
-}
-
-Result<Storage::Record> Storage::fetchNonDeletedWatchFaceDataItemForFace(const std::string& face) {
-    return first(homeItems({escaped("/watch_face/" + face)}));
-}
-
-Result<Storage::Records> Storage::fetchNonDeletedWatchFaceDataItemsForPackage(const std::string& package) {
-    return homeItems({below("watch_face/" + package)});
-}
-
-Result<Storage::Record> Storage::fetchNonDeletedWatchFaceActivationDataItem() {
-    return first(homeItems({below("watch_face_current")}, false, " ORDER BY seq_id DESC LIMIT 1"));
+    const std::string condition = isInAreas(areas, arguments);
+    return records(
+        "SELECT data_item FROM data_items WHERE package_name = ? AND " + condition + (includingDeleted ? "" : " AND deleted = 0"),
+        arguments);
 }
 
 Result<Storage::Record> Storage::fetchCapabilityDataItem(const std::string& capability) {
     return first(records("SELECT data_item FROM data_items WHERE path LIKE ? ESCAPE '\\'", {"/capabilities/%/" + escaped(capability)}));
 }
 
-Result<Storage::Records> Storage::fetchNonDeletedCalendarSyncDataItems() { return homeItems({below("calendar_sync")}); }
-
-Result<Storage::Records> Storage::fetchNonDeletedDataItemsContainingPath(const std::string& text) {
-    return homeItems({"%" + escaped(text) + "%"});
-}
-
 /// The user has chosen of which applications the watch tells; that holds for the next one, too.
-constexpr const char* belongsToWatch =
-    "key NOT LIKE ? ESCAPE '\\' AND path NOT LIKE ? ESCAPE '\\' AND path NOT LIKE ? ESCAPE '\\' AND path NOT LIKE ? ESCAPE '\\' "
-    "AND path NOT LIKE ? ESCAPE '\\'";
-static std::vector<Value> argumentsOfBelonging(const std::string& ownNodeId) {
-    return {"%|dulm://" + escaped(ownNodeId) + "/%", below("mutedapps"), below("NotificationTimeTracker"), below("friendlyappnames"),
-            below("mute_reason")};
+static std::string belongsToWatch(const std::string& ownNodeId, std::vector<Value>& arguments) {
+    arguments.push_back("%|dulm://" + escaped(ownNodeId) + "/%");
+    return "key NOT LIKE ? ESCAPE '\\' AND NOT " +
+           isInAreas({"/mutedapps/", "/NotificationTimeTracker/", "/friendlyappnames/", "/mute_reason/"}, arguments);
 }
 
 Result<> Storage::clearItemsFromOldDevice(const std::string& ownNodeId) {
-    Arguments arguments{homePackage(), below("watch_face"), below("watch_face_current"), below("package_manager")};
-    for (auto& argument : argumentsOfBelonging(ownNodeId)) arguments.push_back(argument);
+    Arguments arguments{homePackage()};
+    const std::string ofHome = isInAreas({"/watch_face/", "/watch_face_current/", "/package_manager/"}, arguments);
+    const std::string ofWatch = belongsToWatch(ownNodeId, arguments);
     return execute("delete items from old device",
-                   format("DELETE FROM data_items WHERE (package_name = ? AND (path LIKE ? ESCAPE '\\' OR path LIKE ? ESCAPE '\\' OR path "
-                          "LIKE ? ESCAPE '\\')) OR (%@)",
-                          belongsToWatch),
-                   arguments);
+                   "DELETE FROM data_items WHERE (package_name = ? AND " + ofHome + ") OR (" + ofWatch + ")", arguments);
 }
 
 Result<Storage::Records> Storage::fetchItemsOfWatches(const std::string& ownNodeId) {
-    return records(format("SELECT data_item FROM data_items WHERE deleted = 0 AND %@", belongsToWatch), argumentsOfBelonging(ownNodeId));
+    Arguments arguments;
+    const std::string ofWatch = belongsToWatch(ownNodeId, arguments);
+    return records("SELECT data_item FROM data_items WHERE deleted = 0 AND " + ofWatch, arguments);
 }
 
 }  // namespace dulm

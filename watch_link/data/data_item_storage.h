@@ -45,21 +45,8 @@ public:
 
     Result<Record> fetchCapabilityDataItem(const std::string& capability);  // null when no node has it
 
-    // Items of the watch's home application, by what their path begins with.
-    Result<Records> fetchZirpoItemsMatchingIds(const std::set<std::string>& ids);
-    Result<Records> fetchNonDeletedZirpoItems();
-    Result<Records> fetchNonDeletedVeyItems() { return homeItems({"/vey/%"}); }
-    Result<Records> fetchNonDeletedContactItems() { return homeItems({"/contacts2/contact/%"}); }
-    Result<Records> fetchNonDeletedContact1Items() { return homeItems({"/contacts/%"}); }
-    Result<Records> fetchMutedAppsDataItems();
-    Result<Record> fetchMuteReasonDataItemForApp(const std::string& app);
-    Result<Records> fetchNonDeletedWatchFaceDataItems();
-    Result<Record> fetchNonDeletedWatchFaceDataItemForFace(const std::string& face);
-    Result<Records> fetchNonDeletedWatchFaceDataItemsForPackage(const std::string& package);
-    Result<Record> fetchNonDeletedWatchFaceActivationDataItem();
-    Result<Records> fetchCalendarDataItemsIncludingDeleted(bool includingDeleted) { return homeItems({"/calendar/%"}, includingDeleted); }
-    Result<Records> fetchNonDeletedCalendarSyncDataItems();
-    Result<Records> fetchNonDeletedDataItemsContainingPath(const std::string& text);
+    /// Those for which `isItemOf` is true of any of these areas, in the name of the watch's home application.
+    Result<Records> itemsOf(const std::vector<std::string>& areas, bool includingDeleted = false);
 
     /// Told when the file turns out to be damaged while it is in use. What it held is lost, and the next call begins another.
     std::function<void()> onDamage;
@@ -79,7 +66,6 @@ private:
     Result<> execute(const char* intent, const std::string& sql, const Arguments& arguments = {});
     Result<> save(const Record* records, size_t count, const char* intent);
     Result<Records> records(const std::string& sql, const Arguments& arguments = {});
-    Result<Records> homeItems(const std::vector<std::string>& patterns, bool includingDeleted = false, const char* order = "");
 
     std::shared_ptr<BVKSQLiteDatabase> db_;
     bool lacksItems_ = false;

@@ -8,7 +8,6 @@
 #include "watch_link/data/data_transport.h"
 #include "watch_link/data/link_files.h"
 #include "watch_link/data/mirrored_items.h"
-#include "watch_link/data/path.h"
 #include "watch_link/rpc/link_notifications.h"
 #include "watch_link/transport/debug_service.h"
 #include "watch_link/transport/util.h"
@@ -224,9 +223,8 @@ Result<> BXRDataService::clearItemsFromOldDevice() {
 
 // From the watch
 
-static void announceBugReport(const std::string& uri) {
-    const auto path = BXRPath::pathWithString(uri);
-    if (!path || path->app() != "bugreport" || path->firstDataComponent() != "bugreport") return;
+static void announceBugReport(const BXRDataItemRecord& record) {
+    if (!isItemOf(record, "/bugreport/bugreport/")) return;
     if (const auto user = serviceForProtocol<BXRLinkNotifications>())
         user->presentText(localizedStringForKey("BUGREPORT_TRANSFER", "Transferring bug report. Please wait."));
 }
@@ -253,7 +251,7 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
         synchroniseAgainLater();
         return saved.error();
     }
-    if (!deleted) announceBugReport(item->path());
+    if (!deleted) announceBugReport(*record);
     requestMissingAssets(*record);
     if (isContested) notifyListeners({record->copy()}, false);
     record->setSourceNodeId(sourceNodeId);
@@ -333,11 +331,6 @@ BXRDataService::Item BXRDataService::dataItemWithAppKey(const BFZAppKeyProto& ap
     const Record record = dataItemStorage_->fetchDataItemWithPath(name, appKey).valueOr(nullptr);
     if (!record || record->isDeleted()) return nullptr;
     return (inflateAssets ? inflated({record})[0] : record)->dataItem();
-}
-
-BXRDataService::Record BXRDataService::fetchWatchFaceDataItemForFace(const std::string& face) {
-    const Record record = dataItemStorage_->fetchNonDeletedWatchFaceDataItemForFace(face).valueOr(nullptr);
-    return record ? inflated({record})[0] : nullptr;
 }
 
 BXRDataService::Records BXRDataService::inflated(Records records) {

@@ -67,13 +67,9 @@ public:
     // Reading. What can't be read is as good as absent; the log has the reason.
     Item dataItemWithAppKey(const BFZAppKeyProto& appKey, const std::string& name,
                             bool inflateAssets);  // null when there is none, or deleted
-    Records fetchZirpoItemsMatchingIds(const std::set<std::string>& ids) {
-        return dataItemStorage_->fetchZirpoItemsMatchingIds(ids).valueOr({});
+    Records itemsOf(const std::vector<std::string>& areas, bool includingDeleted = false) {
+        return dataItemStorage_->itemsOf(areas, includingDeleted).valueOr({});
     }
-    Records fetchNonDeletedZirpoItems() { return dataItemStorage_->fetchNonDeletedZirpoItems().valueOr({}); }
-    Records fetchNonDeletedVeyItems() { return dataItemStorage_->fetchNonDeletedVeyItems().valueOr({}); }
-    Records fetchNonDeletedContactItems() { return dataItemStorage_->fetchNonDeletedContactItems().valueOr({}); }
-    Records fetchNonDeletedContact1Items() { return dataItemStorage_->fetchNonDeletedContact1Items().valueOr({}); }
     Records fetchNonDeletedDataItemsHavingAssets() { return dataItemStorage_->fetchNonDeletedDataItemsHavingAssets().valueOr({}); }
     Records fetchNonDeletedDataItemsSortedBySeqId() { return dataItemStorage_->fetchNonDeletedDataItemsSortedBySeqId().valueOr({}); }
     Records fetchNonDeletedDataItemsFromSeqId(int64_t seqId) {
@@ -82,28 +78,8 @@ public:
     Records fetchDeletedDataItemsInDescOrderFromSeqId(int64_t seqId, int32_t limit) {
         return dataItemStorage_->fetchDeletedDataItemsInDescOrderFromSeqId(seqId, limit).valueOr({});
     }
-    Records fetchMutedAppsDataItems() { return dataItemStorage_->fetchMutedAppsDataItems().valueOr({}); }
-    Record fetchMuteReasonDataItemForApp(const std::string& app) {
-        return dataItemStorage_->fetchMuteReasonDataItemForApp(app).valueOr({});
-    }
-    Records fetchCalendarDataItemsIncludingDeleted(bool includingDeleted) {
-        return dataItemStorage_->fetchCalendarDataItemsIncludingDeleted(includingDeleted).valueOr({});
-    }
-    Records fetchNonDeletedDataItemsContainingPath(const std::string& text) {
-        return dataItemStorage_->fetchNonDeletedDataItemsContainingPath(text).valueOr({});
-    }
-    Records fetchNonDeletedCalendarSyncDataItems() { return dataItemStorage_->fetchNonDeletedCalendarSyncDataItems().valueOr({}); }
     std::vector<std::string> summaries() { return dataItemStorage_->summaries(); }
-    // These come with the bytes of their assets.
-    Result<Records> fetchWatchFaceDataItems() {
-        const auto records = dataItemStorage_->fetchNonDeletedWatchFaceDataItems();
-        return records ? inflated(*records) : records;
-    }
-    Records fetchWatchFaceDataItemsForPackage(const std::string& package) {
-        return inflated(dataItemStorage_->fetchNonDeletedWatchFaceDataItemsForPackage(package).valueOr({}));
-    }
-    Record fetchWatchFaceDataItemForFace(const std::string& face);
-    Record fetchWatchFaceActivationDataItem() { return dataItemStorage_->fetchNonDeletedWatchFaceActivationDataItem().valueOr({}); }
+    Records inflated(Records records);  // with the bytes of their assets
 
     std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override;
     Result<> addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) override;
@@ -132,7 +108,6 @@ private:
     void notifyListeners(Records records, bool inflateAssets);
     bool hasAllAssets(const BXRDataItemRecord& record) const;
     void requestMissingAssets(const BXRDataItemRecord& record);
-    Records inflated(Records records);
     void maybePerformGarbageCollection();
     Result<> reserveSeqIds(size_t count);
     void noteMissingAssets(const BXRDataItemRecord& record);

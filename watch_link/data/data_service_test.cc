@@ -134,7 +134,7 @@ TEST(DataService, AnnouncesABugReportOnlyWhenItComes) {
     world.assets->messageTransportDidReceiveMessage(announcement, "watch");
     for (int i = 0; i < 6; ++i) world.assets->messageTransportDidReceiveMessage(piece, "watch");
     EXPECT_EQ(user->texts.back(), "The watch's bug report is too large for the phone.");
-    EXPECT_TRUE(world.data().fetchNonDeletedDataItemsContainingPath("/bugreport/").empty()) << "it would come again with each link";
+    EXPECT_TRUE(world.data().itemsOf({"/bugreport/"}).empty()) << "it would come again with each link";
 }
 
 /// An error would make the watch send it anew, every minute.
@@ -270,24 +270,66 @@ TEST(DataItemStorage, SumsUpTheCrowdFirst) {
     EXPECT_NE(lines[4].find("/settings/a"), std::string::npos) << lines[4];
 }
 
-TEST(DataItemStorage, FindsItemsByPath) {
+TEST(DataItemStorage, FindsTheItemsOfAnArea) {
     PhoneWorld world;
-    auto& storage = *world.data().dataItemStorage();
-    for (auto* path : {"mute_reason/com.a_b", "mute_reason/com.axb", "watch_face/p/1", "watch_face/p/2", "watch_face_current/1",
-                       "watchXface/1", "watch_face_current/2", "settings/sync_completed", "plomvak/stream_item:n:com.quemba.ios.qv:7:t",
-                       "plomvak/stream_item:n:com.quemba.ios.qv:8:t", "calendar/it's"})
-        EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home)) << path;
-    EXPECT_TRUE(world.data().deleteDataItemWithAppKey(*world.home, world.address("mute_reason/com.a_b")));
+    for (auto* path : {"mutedapps/chat",
+                       "dulm://watch/mutedapps/chat",
+                       "mutedappsX/1",
+                       "mute_reason/a_b",
+                       "mute_reason/axb",
+                       "muteXreason/a_b",
+                       "watch_face/p/1",
+                       "watch_face/p/2",
+                       "watch_face/px/1",
+                       "watch_face_current/1",
+                       "watchXface/1",
+                       "settings/sync_completed",
+                       "settings/sync_completedX",
+                       "settings/s.ON",
+                       "settings/s.ON/watch",
+                       "contacts/1",
+                       "contacts2/contact/1",
+                       "calendar/phone/1",
+                       "calendar/it's",
+                       "calendar/100%25",
+                       "x/calendar/1",
+                       "bugreport/bugreport/1",
+                       "bugreport/bugreport-2",
+                       "bugreport/screenshot/1"})
+        ASSERT_TRUE(world.data().setDataItem(world.item(path, Data("x")), *world.home)) << path;
+    ASSERT_TRUE(world.data().setDataItem(world.item("calendar/of another application", Data("x")), *appKeyProtoForHvqCoreApp()));
+    for (auto* path : {"mute_reason/a_b", "calendar/phone/1"})
+        ASSERT_TRUE(world.data().deleteDataItemWithAppKey(*world.home, world.address(path)));
 
-    EXPECT_EQ((*storage.fetchMuteReasonDataItemForApp("com.a_b"))->dataItem()->relativePath(), "mute_reason/com.a_b") << "deleted, too";
-    EXPECT_EQ(*storage.fetchMuteReasonDataItemForApp("com%"), nullptr);
-    EXPECT_EQ(paths(world.data().fetchWatchFaceDataItemsForPackage("p")), (Texts{"watch_face/p/1", "watch_face/p/2"}));
-    EXPECT_EQ(paths(*world.data().fetchWatchFaceDataItems()),
-              (Texts{"settings/sync_completed", "watch_face/p/1", "watch_face/p/2", "watch_face_current/1", "watch_face_current/2"}));
-    EXPECT_EQ(world.data().fetchWatchFaceActivationDataItem()->dataItem()->relativePath(), "watch_face_current/2");
-    EXPECT_EQ(paths(world.data().fetchZirpoItemsMatchingIds({"7", "9"})), Texts{"plomvak/stream_item:n:com.quemba.ios.qv:7:t"});
-    EXPECT_EQ(world.data().fetchNonDeletedZirpoItems().size(), 2u);
-    EXPECT_EQ(paths(world.data().fetchNonDeletedDataItemsContainingPath("it's")), Texts{"calendar/it's"});
+    struct Case {
+        Texts areas, live, deleted;
+    };
+    for (const Case& one : {
+             Case{{"/mutedapps/"}, {"mutedapps/chat", "mutedapps/chat"}, {}},
+             Case{{"/mute_reason/"}, {"mute_reason/axb"}, {"mute_reason/a_b"}},
+             Case{{"/mute_reason/a_b/"}, {}, {"mute_reason/a_b"}},
+             Case{{"/mute%/"}, {}, {}},
+             Case{{"/watch_face/", "/watch_face_current/", "/settings/sync_completed/"},
+                  {"settings/sync_completed", "watch_face/p/1", "watch_face/p/2", "watch_face/px/1", "watch_face_current/1"},
+                  {}},
+             Case{{"/watch_face/p/"}, {"watch_face/p/1", "watch_face/p/2"}, {}},
+             Case{{"/watch_face/p/1/"}, {"watch_face/p/1"}, {}},
+             Case{{"/settings/s.ON"}, {"settings/s.ON", "settings/s.ON/watch"}, {}},
+             Case{{"/contacts/"}, {"contacts/1"}, {}},
+             Case{{"/calendar/"}, {"calendar/100%25", "calendar/it's"}, {"calendar/phone/1"}},
+             Case{{"/calendar/it's/"}, {"calendar/it's"}, {}},
+             Case{{"/bugreport/bugreport"}, {"bugreport/bugreport-2", "bugreport/bugreport/1"}, {}},
+         }) {
+        SCOPED_TRACE(one.areas[0]);
+        EXPECT_EQ(paths(world.data().itemsOf(one.areas)), one.live);
+        Texts all = one.live;
+        all.insert(all.end(), one.deleted.begin(), one.deleted.end());
+        std::sort(all.begin(), all.end());
+        const auto found = world.data().itemsOf(one.areas, true);
+        EXPECT_EQ(paths(found), all);
+        for (auto& record : found)
+            EXPECT_TRUE(std::ranges::any_of(one.areas, [&](auto& area) { return isItemOf(*record, area); })) << record->description();
+    }
 }
 
 TEST(DataItemStorage, ForgetsWhatOnlyTheOldWatchNeeded) {

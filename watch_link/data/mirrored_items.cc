@@ -90,7 +90,7 @@ static Result<> setItems(const std::string& area, const std::vector<BXRDataItemI
 }
 
 static Result<> replaceItems(const std::string& area, const std::map<std::string, Data>& payloads) {
-    const auto present = items()->dataItemStorage()->fetchNonDeletedDataItemsContainingPath(pathOfURI(area).value_or(""));
+    const auto present = items()->dataItemStorage()->itemsOf({pathOfURI(area).value_or("")});
     if (!present) return present.error();
     std::vector<std::string> stale;
     for (const auto& record : *present) {

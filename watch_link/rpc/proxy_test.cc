@@ -396,7 +396,7 @@ TEST(Proxy, ItsPriorityFollowsTheWatchAndLastsADay) {
     EXPECT_EQ(proxy.maybeSetDefaultProxyPriority(), 1);
     auto home = make<BFZDataBundle>();
     home->fieldArray().add(BXRDataBundleUtil::buildStringFieldWithName("HOME_VERSION_NAME", "1.4.0"));
-    settings.setHomeInfoFromBundle(*home, *make<BXRPath>("watch", "settings", std::vector<std::string>{"home_info"}));
+    settings.setHomeInfoFromBundle(*home);
     EXPECT_EQ(defaults.integerForKey("TessalineProxyPriority"), 3);
     const auto status = [&](int32_t value) {
         auto bundle = make<BFZDataBundle>();

@@ -85,7 +85,7 @@ static std::vector<Util::Field> generalSettings() {
 }
 
 static void changeWatchsItem(const std::string& item) {
-    const auto records = link().dataService()->fetchNonDeletedDataItemsContainingPath("settings/" + featurePathForSuffix(item));
+    const auto records = link().dataService()->itemsOf({"/settings/" + featurePathForSuffix(item)});
     if (records.empty()) return;
     if (records.size() > 1) logError("Found more than one item of %@ #settings", item);
     const auto bundle = records[0]->dataItem()->dataBundle();
@@ -110,7 +110,7 @@ static void updateItemOnWearable(const std::string& item) {
 void BXRSettingsManager::takeInWhatWasMissed() {
     const Value known = NSUserDefaults::standardUserDefaults().objectForKey(lastSettingsItemKey);
     if (known.isNull()) return;
-    for (const auto& record : link().dataService()->fetchNonDeletedDataItemsContainingPath(featurePathForSuffix("")))
+    for (const auto& record : link().dataService()->itemsOf({"/settings/" + featurePathForSuffix("")}))
         if (record->seqId() > known.int64()) takeInSettings(*record);
 }
 
@@ -192,7 +192,7 @@ void BXRSettingsManager::setSettingsFromDataBundle(const BFZDataBundle& bundle, 
             isKnown = true;
         }
     if (feature == "home_info")
-        setHomeInfoFromBundle(bundle, path);
+        setHomeInfoFromBundle(bundle);
     else if (!isKnown)
         logError("Received unrecognized settings bundle #settings");
 }
@@ -207,12 +207,12 @@ void BXRSettingsManager::updateHomePKGVersion(const std::optional<std::string>& 
 
 void BXRSettingsManager::clearHomePKGVersion() { updateHomePKGVersion(std::nullopt); }
 
-void BXRSettingsManager::setHomeInfoFromBundle(const BFZDataBundle& bundle, const BXRPath&) {
+void BXRSettingsManager::setHomeInfoFromBundle(const BFZDataBundle& bundle) {
     setPreference(valueInBundle(bundle, "IS_CIRCULAR")->valueBoolean(), kJEUPrefTessalineIsCircular);
     if (const auto version = Util::extractFieldFromDataBundle(bundle, "HOME_VERSION_NAME")) updateHomePKGVersion(version->valueString());
 }
 
-void BXRSettingsManager::handleSetupFromDataBundle(const BFZDataBundle& bundle, const BXRPath&) {
+void BXRSettingsManager::handleSetupFromDataBundle(const BFZDataBundle& bundle) {
     if (const auto name = Util::extractFieldFromDataBundle(bundle, "product_name")) setPairedDeviceDisplayName(name->valueString());
     if (const auto name = Util::extractFieldFromDataBundle(bundle, "internal_name")) setPairedDeviceInternalName(name->valueString());
 }
@@ -221,13 +221,12 @@ bool BXRSettingsManager::reloadWatchInfo() {
     if (!homePKGVersion().value_or("").empty() && !pairedDeviceDisplayName().value_or("").empty()) return false;
     const auto watch = link().queueWriter() ? link().queueWriter()->peerConnectedInfo() : nullptr;
     if (!watch) return true;  // and nothing to be found
-    auto apply = [&](const char* app, const char* name, void (BXRSettingsManager::*handle)(const BFZDataBundle&, const BXRPath&)) {
-        const BXRPath::Ref path = make<BXRPath>(watch->nodeId(), app, std::vector<std::string>{name});
-        const auto item = link().dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), path->stringValue(), false);
-        if (const auto bundle = item ? item->dataBundle() : nullptr) (this->*handle)(*bundle, *path);
+    const auto bundleOfWatch = [&](const char* path) {
+        const auto item = link().dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), "dulm://" + watch->nodeId() + path, false);
+        return item ? item->dataBundle() : nullptr;
     };
-    apply("settings", "home_info", &BXRSettingsManager::setHomeInfoFromBundle);
-    apply("setup", "oem_setup_info", &BXRSettingsManager::handleSetupFromDataBundle);
+    if (const auto homeInfo = bundleOfWatch("/settings/home_info")) setHomeInfoFromBundle(*homeInfo);
+    if (const auto setup = bundleOfWatch("/setup/oem_setup_info")) handleSetupFromDataBundle(*setup);
     return true;
 }
 

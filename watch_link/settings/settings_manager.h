@@ -78,8 +78,8 @@ public:
     void takeInSettings(const BXRDataItemRecord& record);
     void preferencesAgreeWith(const BXRDataItemRecord& item);
     void setSettingsFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path);
-    void handleSetupFromDataBundle(const BFZDataBundle& bundle, const BXRPath& path);
-    void setHomeInfoFromBundle(const BFZDataBundle& bundle, const BXRPath& path);
+    void handleSetupFromDataBundle(const BFZDataBundle& bundle);
+    void setHomeInfoFromBundle(const BFZDataBundle& bundle);
 
 protected:
     void didMake() override;

@@ -55,12 +55,9 @@ App BXEMuteAppsBaseSettingsViewController::appWithId(const std::string& bundleId
 static void tellSettingsRoot() { NSNotificationCenter::defaultCenter().post(kJEUPrefSettingsControllerNeedsRefreshNotification); }
 
 void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
-    const std::string& path = record->dataItem()->path();
-    const bool isMute = BXRAppPreferencesUtil::isPathForMutedApp(path);
-    const bool concernsApps = isMute || BXRAppPreferencesUtil::isPathForNotificationTimeTrackerRecord(path) ||
-                              BXRAppPreferencesUtil::isPathForFriendlyAppNameRecord(path);
-    const auto id = BXRAppPreferencesUtil::getAppIdFromPath(path);
-    if (!concernsApps || !id || !BXRAppPreferencesUtil::isMutableAppId(*id)) return;
+    const auto id = BXRAppPreferencesUtil::appDescribedBy(*record);
+    if (!id) return;
+    const bool isMute = isItemOf(*record, BXRAppPreferencesUtil::mutes);
     const App app = appWithId(*id);
     if (!isMute || !record->isDeleted())
         app->takeRecord(*record);

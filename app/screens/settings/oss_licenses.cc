@@ -15,24 +15,18 @@ namespace dulm {
 
 constexpr double mostSecondsForLicenses = 300;
 constexpr const char* licenseRequest = "/license/request/open_source_license";
-constexpr const char *licenseFolder = "license", *licenseName = "open_source_licence";  // spelled in two ways, by the watch too
+constexpr const char *licenseItem = "license/open_source_licence", *licenseAsset = "license";  // spelled in two ways, by the watch too
 
 static BXRWearableService& link() { return BXRWearableService::sharedInstance(); }
 
-static bool isPathForOpenSourceDataItem(const std::string& path) {
-    auto parts = split(path, "/");
-    std::erase(parts, "");
-    return parts.size() == 4 && parts[2] == licenseFolder && parts[3] == licenseName;
-}
-
 static BXRDataItemInternal::Ref openSourceDataItem() {
     const auto watch = link().queueWriter()->peerConnectedInfo();
-    const std::string path = format("dulm://%@/%@/%@", watch ? watch->nodeId() : "", licenseFolder, licenseName);
+    const std::string path = format("dulm://%@/%@", watch ? watch->nodeId() : "", licenseItem);
     return link().dataService()->dataItemWithAppKey(*appKeyProtoForHomeApp(), path, true);
 }
 
 static std::optional<Data> licensesInItem(const BXRDataItemInternal& item) {
-    const auto asset = BXRDataItemUtils::extractAssetFromDataItem(item, licenseFolder);
+    const auto asset = BXRDataItemUtils::extractAssetFromDataItem(item, licenseAsset);
     return asset ? asset->bytes() : std::nullopt;
 }
 
@@ -75,7 +69,7 @@ void BXEOssLicensesViewController::showThatTheyDontCome() {
 }
 
 void BXEOssLicensesViewController::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
-    if (isPathForOpenSourceDataItem(record->dataItem()->path())) renderLicensesOfWatch(*record->dataItem());
+    if (record->dataItem()->relativePath() == licenseItem) renderLicensesOfWatch(*record->dataItem());
 }
 
 /// With the margins of the maker's help pages.
