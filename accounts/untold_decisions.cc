@@ -1,6 +1,7 @@
 #include "accounts/untold_decisions.h"
 
 #include "accounts/current_account_manager.h"
+#include "foundation/config/hosts.h"
 #include "foundation/logging/log.h"
 #include "platform/system/application.h"
 #include "platform/system/network.h"
@@ -38,7 +39,7 @@ void JEUUntoldDecisions::tell() {
 /// hear at once that the reporting has ended.
 bool JEUUntoldDecisions::isToTell(const JEUAccount& account, JEUDecision decision) const {
     if (!account.isUntold(decision)) return false;
-    if (PhoneNetwork::current().flags("") == 0u && decision != JEUDecision::LocationReporting) return false;
+    if (PhoneNetwork::current().flags(hosts::apis) == 0u && decision != JEUDecision::LocationReporting) return false;
     const auto told = beingTold_.find({account.identityUserID(), decision});
     return told == beingTold_.end() || *told->second != account.hasAgreedTo(decision);
 }

@@ -136,7 +136,7 @@ void ShunwickController::sendStoredCrashReports() {
 }
 
 static bool isNetworkThere() {
-    const auto flags = PhoneNetwork::current().flags("");
+    const auto flags = PhoneNetwork::current().flags(hosts::crashReports);
     return !flags || *flags & kSCNetworkReachabilityFlagsReachable;
 }
 

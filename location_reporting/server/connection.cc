@@ -48,7 +48,7 @@ std::shared_ptr<ULRConnection> ULRConnection::create(const std::shared_ptr<ULRCo
 }
 
 bool ULRConnection::networkAvailable() {
-    const auto flags = PhoneNetwork::current().flags("");
+    const auto flags = PhoneNetwork::current().flags(hosts::apis);
     if (!flags) ULRLogError(ULRError(ULRErrorReachabilityUnknown, format("%@ reachability flag failure.", Class(typeid(ULRConnection)))));
     return !flags || ((*flags & kSCNetworkReachabilityFlagsReachable) && !(*flags & kSCNetworkReachabilityFlagsInterventionRequired));
 }

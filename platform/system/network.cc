@@ -8,8 +8,11 @@
 
 #include <algorithm>
 
+#include "platform/system/network_settings.h"
+
 namespace dulm {
 
+constexpr uint16_t portOfServices = 443;
 constexpr Duration untilNamesAreFound = 300ms;  // a new network's name server is known a moment after the way there
 constexpr Duration untilOlderAddressCame = 4s;  // mostly one to three seconds after the newer, and only then the name server
 
@@ -70,6 +73,7 @@ void PhoneNetwork::lookAround() {
 }
 
 PhoneNetwork::Way PhoneNetwork::Way::ofThisMachine(const std::string& host) {
+    if (NetworkSettings::current().destination(host, portOfServices)) return {kSCNetworkReachabilityFlagsReachable};
     sockaddr_in v4{.sin_family = AF_INET, .sin_port = htons(80)};
     sockaddr_in6 v6{.sin6_family = AF_INET6, .sin6_port = htons(80)};
     const bool isV4 = inet_pton(AF_INET, host.c_str(), &v4.sin_addr) == 1, isV6 = inet_pton(AF_INET6, host.c_str(), &v6.sin6_addr) == 1;

@@ -27,7 +27,7 @@ public:
     ~PhoneNetwork() override;
 
     /// The flags of the way to a host, none when they can't be told. An empty host is the network in general, and so is every
-    /// name: it isn't looked up.
+    /// name: it isn't looked up. But one that `NetworkSettings` leads elsewhere, to this machine, needs no network.
     std::optional<uint32_t> flags(const std::string& host);
     /// In place of the machine's routes, from now on; whoever watches hears of it. The same flags again are another network.
     void setFlags(std::optional<uint32_t> flags);

@@ -10,6 +10,7 @@
 #include "platform/system/application.h"
 #include "platform/system/device.h"
 #include "platform/system/network.h"
+#include "platform/system/network_settings.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/telephony.h"
 #include "platform/system/uncaught_exception.h"
@@ -100,6 +101,15 @@ TEST(PhoneFacts, AnotherNetworkWithoutNewerAddressesBringsNoneBack) {
         EXPECT_FALSE(isLeftAfter(format(older, 1)));
         EXPECT_FALSE(isLeftAfter("ip link set wifi down && ip link set wifi up && ip route add default dev wifi")) << "they come later";
         EXPECT_TRUE(isLeftAfter("ip -4 addr flush dev wifi && " + format(older, 2)));
+    });
+}
+
+TEST(PhoneFacts, ServicesOnThisMachineAreReachedWithoutANetwork) {
+    Wifi::run([](int) {
+        NetworkSettings::current().lead("here.test", 443, {"127.0.0.1", 1});
+        EXPECT_TRUE(Wifi::isDone("ip link set wifi down"));
+        EXPECT_EQ(PhoneNetwork::current().flags("www.here.test"), kSCNetworkReachabilityFlagsReachable);
+        EXPECT_EQ(PhoneNetwork::current().flags("elsewhere.test"), 0u);
     });
 }
 
