@@ -10,7 +10,7 @@ function(dulm_api_classes result pattern)
             COMMAND api-generator ${table} ${DULM_GENERATED}
             DEPENDS api-generator ${CMAKE_SOURCE_DIR}/${table}
             WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-            COMMENT "API classes of ${table}")
+            COMMENT "API classes of ${table}" VERBATIM)
         list(APPEND outputs ${DULM_GENERATED}/${table}.h ${DULM_GENERATED}/${table}.cc)
     endforeach()
     set(${result} ${outputs} PARENT_SCOPE)

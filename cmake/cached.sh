@@ -4,7 +4,26 @@
 # The cache reads the compiler's list of headers (DEPEND): running the preprocessor, it would take an old precompiled header for the new one.
 export CCACHE_BASEDIR="$1" CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_INODECACHE=1 CCACHE_PCH_EXTSUM=1 CCACHE_MAXSIZE=20G
 export CCACHE_SLOPPINESS=pch_defines,time_macros
+root=$1
 shift
+
+# Make wants blanks in a list of headers escaped, and so the cache doesn't find the folder's name there. So the compiler isn't told that.
+case $root in
+    *[[:space:]]*)
+        up=$(realpath --relative-to=. "$root")
+        set -- "$@" "-ffile-prefix-map=$up/="
+        for word; do
+            case $word in
+                -ffile-prefix-map=*) ;;
+                *"$PWD/"*) word=${word%%"$PWD/"*}${word#*"$PWD/"} ;;
+                *"$root"*) word=${word%%"$root"*}$up${word#*"$root"} ;;
+            esac
+            shift
+            set -- "$@" "$word"
+        done
+        ;;
+esac
+
 for word; do
     [ "$before" = -o ] && object=$word
     [ "$before" = -MF ] && list=$word

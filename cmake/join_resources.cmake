@@ -1,7 +1,7 @@
 # Copies the files listed in FILES below INTO, each under its path within its resources/ folder.
 set(joined ${INTO}.new)  # a program that runs meanwhile finds the old ones
 file(REMOVE_RECURSE ${joined})
-file(STRINGS ${FILES} files)
+file(READ ${FILES} files)
 foreach(file ${files})
     string(REGEX REPLACE "^.*/resources/" "" name ${file})
     if(EXISTS ${joined}/${name})

@@ -2,6 +2,8 @@
 # of every *.proto of the folder and of hand-written sources beside them, if there are any. USES names the families whose files
 # are imported there. docs/messages.md tells more.
 
+file(GLOB_RECURSE all_definitions CONFIGURE_DEPENDS messages/*.proto)  # any of which another may import
+
 function(dulm_messages)
     cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "USES;TESTS_USE")
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
@@ -16,11 +18,10 @@ function(dulm_messages)
     endforeach()
     add_custom_command(
         OUTPUT ${outputs}
-        COMMAND message-generator ${CMAKE_SOURCE_DIR} ${DULM_GENERATED} ${name} ${DULM_GENERATED}/${name}.d ${definitions}
-        DEPENDS message-generator ${definition_files}
-        DEPFILE ${DULM_GENERATED}/${name}.d
+        COMMAND message-generator ${CMAKE_SOURCE_DIR} ${DULM_GENERATED} ${name} ${definitions}
+        DEPENDS message-generator ${definition_files} ${all_definitions}
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-        COMMENT "Messages of ${folder}")
+        COMMENT "Messages of ${folder}" VERBATIM)
     set(headers ${outputs})
     list(FILTER headers INCLUDE REGEX "\\.h$")
     list(FILTER outputs INCLUDE REGEX "\\.cc$")

@@ -23,10 +23,10 @@ protected:
     /// What it complains about, without the line's end.
     std::string run(const std::string& file) {
         const auto program = fs::read_symlink("/proc/self/exe").parent_path() / "message-generator";
-        const auto command = program.string() + " " + folder_.string() + " " + (folder_ / "out").string() + " family " +
-                             (folder_ / "out/family.d").string() + " " + file + " 2>&1";
+        setenv("generator", program.c_str(), true);
+        setenv("folder", folder_.c_str(), true);
         std::string said;
-        FILE* pipe = popen(command.c_str(), "r");
+        FILE* pipe = popen(("\"$generator\" \"$folder\" \"$folder/out\" family " + file + " 2>&1").c_str(), "r");
         for (int c; (c = fgetc(pipe)) != EOF;) said += char(c);
         const int status = pclose(pipe);
         EXPECT_EQ(status != 0, !said.empty());

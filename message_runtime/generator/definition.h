@@ -111,7 +111,6 @@ class Definitions {
 public:
     explicit Definitions(std::string root) : root_(std::move(root)) {}
     const File& load(const std::string& path, const Place& from = {});
-    const std::map<std::string, std::unique_ptr<File>>& files() const { return files_; }
 
 private:
     std::string root_;

@@ -1,9 +1,9 @@
 // Makes C++ of message definitions; the build runs it for every family.
 //
-//     message-generator ROOT OUTPUT FAMILY DEPFILE FILE...
+//     message-generator ROOT OUTPUT FAMILY FILE...
 //
 // Reads FILEs, which are paths from ROOT, and writes OUTPUT/FILE.h, OUTPUT/FILE.cc and OUTPUT/FAMILY_files.cc. What hasn't
-// changed isn't touched. DEPFILE names everything that was read.
+// changed isn't touched.
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -24,24 +24,19 @@ void write(const std::filesystem::path& path, const std::string& text) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-    if (count < 5) {
-        std::cerr << "usage: message-generator ROOT OUTPUT FAMILY DEPFILE FILE...\n";
+    if (count < 4) {
+        std::cerr << "usage: message-generator ROOT OUTPUT FAMILY FILE...\n";
         return 2;
     }
-    const std::string root = arguments[1], output = arguments[2], family = arguments[3], depfile = arguments[4];
+    const std::string root = arguments[1], output = arguments[2], family = arguments[3];
     generator::Definitions definitions(root);
     std::vector<const generator::File*> files;
-    for (int i = 5; i < count; ++i) files.push_back(&definitions.load(arguments[i]));
+    for (int i = 4; i < count; ++i) files.push_back(&definitions.load(arguments[i]));
     for (auto* file : files) {
         write(output + "/" + file->path + ".h", headerOf(*file));
         write(output + "/" + file->path + ".cc", sourceOf(*file));
     }
-    const std::string list = output + "/" + family + "_files.cc";
-    write(list, familySource(family, files));
-
-    std::string read = list + ":";
-    for (auto& [path, file] : definitions.files()) read += " " + root + "/" + path;
-    write(depfile, read + "\n");
+    write(output + "/" + family + "_files.cc", familySource(family, files));
     return 0;
 } catch (const std::exception& error) {
     std::cerr << error.what() << "\n";
