@@ -431,12 +431,13 @@ TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {
         EXPECT_EQ(BXRUserPreferences::defaultUserPreferences().valueForKey(one.preference), switches[one.field]) << one.preference;
 }
 
-/// Fails when a row is missing in the table of phone or watch, or says the reverse there.
+/// Fails when a row is missing in the table of phone or watch or in "Preferences.plist", or says the reverse there.
 TEST(Lifecycle, PhoneAndWatchAgreeAboutEachSwitchThatTheyShare) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
     for (const auto& one : BXRSettingsManager::sharedSwitches()) {
         auto& preferences = BXRUserPreferences::defaultUserPreferences();
+        EXPECT_TRUE(preferences.applicationDefaults().contains(one.preference)) << "the settings lack " << one.preference;
         const bool before = preferences.valueForKey(one.preference).boolean();
         EXPECT_EQ(world.onWatch("settings")[one.field], Value(before)) << one.preference;
         preferences.setValue(!before, one.preference);

@@ -17,7 +17,7 @@ BXRLinkServices BXRWearableService::makeDataServices() {
     const auto rpcTransport = make<BXRRpcTransport>();
     rpcService_ = make<BXRRpcService>();
     rpcTransport->addRpcReceiver(rpcService_);
-    rpcTransport->messageTransportMessageWriterDidChange(queueWriter_, "");
+    rpcTransport->setMessageWriter(queueWriter_);
     rpcService_->setRpcTransport(rpcTransport);
     rpcService_->setListener(strong(&BXRRpcDispatcher::sharedInstance()));
 

@@ -221,7 +221,7 @@ private:
 
     // What follows from the decision (reporting.cc); the rules themselves lie in reporting_decision.h
     void updateReportingState();
-    ULRReportingFacts lookAround();
+    ULRReportingFacts seeToAccounts();
     Accounts carryOut(const ULRReportingFacts& facts);
     bool startReporting();
     void stopReporting(const ULRReportingObstacle& obstacle);

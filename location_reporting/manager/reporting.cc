@@ -8,7 +8,7 @@ void ULRManager::updateReportingState() {
     if (!isOnManagerThread("update reporting state")) return;
     undecided_.clear();
     if (const auto may = ULRKeychain::appMeetsKeychainConstraints()) {
-        collectedFor_ = carryOut(lookAround());
+        collectedFor_ = carryOut(seeToAccounts());
     } else {
         report(may.error());
         stopReporting(Obstacle::keychainUnusable);
@@ -18,8 +18,8 @@ void ULRManager::updateReportingState() {
     keychainRetry_.later(mainQueue(), weakly(this, [this] { updateReportingStateSoon(); }));
 }
 
-/// What each account needs is seen to on the way, and who is free becomes ours.
-ULRReportingFacts ULRManager::lookAround() {
+/// Sees to what each account needs, takes on who is free, and gives what there is to decide by.
+ULRReportingFacts ULRManager::seeToAccounts() {
     scrubKeychain();
     ULRReportingFacts facts{.hasBackgroundMode = appHasLocationBackgroundMode()};
     if (!facts.hasBackgroundMode) disavowAllResponsibilities();

@@ -76,7 +76,7 @@ void BXRAssetTransport::sendMessageWithAttachment(const std::shared_ptr<BFZMessa
     }
 }
 
-void BXRAssetTransport::messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) {
+void BXRAssetTransport::sendUnconfirmedAssets() {
     for (auto& [digest, send] : std::map(outstandingSends_)) sendAsset(send);
 }
 

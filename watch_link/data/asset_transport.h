@@ -44,6 +44,7 @@ public:
     void onAssetAdded(const std::shared_ptr<BXRAsset>& asset, const BFZAppKeyProto& appKey);
     void onAssetMissingForDataItem(const BXRDataItemRecord& record, const std::string& digest);
     void sendAssetWithDigest(const std::string& digest, const std::shared_ptr<BXRAsset>& asset, const BFZAppKeyProto& owner);
+    void sendUnconfirmedAssets();  // once more
     void sendFetchAssetForAppKey(const BFZAppKeyProto& appKey, const std::string& digest);
     bool hasOutstandingAssetTransferWithDigest(const std::string& digest) const { return outstandingSends_.contains(digest); }
     void forgetSend(const std::string& digest);  // it has arrived, or nobody needs it any more
@@ -53,8 +54,6 @@ public:
     bool tooManyAssetBytesBeingTransferred() const;
 
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
-    void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>& messageWriter,
-                                                const std::string& peerNode) override;
     void onMessageSent(const std::string& messageDigest);
 
     void onPeerConnecting() override { clearState(); }

@@ -146,7 +146,7 @@ TEST(AssetTransport, SaysWhenItIsBusy) {
 
     world.outbox->take();
     world.assets->clearState();
-    world.assets->messageTransportMessageWriterDidChange(world.outbox, "");
+    world.assets->sendUnconfirmedAssets();
     EXPECT_EQ(world.outbox->take()[0].message->setAsset()->digest(), second->digest()) << "not confirmed yet: once more";
 }
 

@@ -159,7 +159,7 @@ void BXRDataTransport::handlePreSyncActions() {
 }
 
 void BXRDataTransport::handlePostSyncActions() {
-    if (const auto& assets = dataService_->assetTransport()) assets->messageTransportMessageWriterDidChange(messageWriter_, "");
+    if (const auto& assets = dataService_->assetTransport()) assets->sendUnconfirmedAssets();
 }
 
 // What the watch gets

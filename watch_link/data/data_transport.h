@@ -26,7 +26,6 @@ public:
     void rememberPeers();
 
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
-    void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) override {}
     void dataItemDidChange(const BXRDataItemRecord::Ref& record) override;
     void onMessageSent(const std::string& messageDigest);
     void onPeerConnecting() override { peerSync_ = NotStarted; }

@@ -33,9 +33,7 @@ public:
                                    int64_t messageType, int32_t queueId, int32_t proxyStreamId, int64_t priority);
 
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
-    void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>& messageWriter, const std::string&) override {
-        messageWriter_ = messageWriter;
-    }
+    void setMessageWriter(std::shared_ptr<BXRMessageWriter> messageWriter) { messageWriter_ = std::move(messageWriter); }
 
 private:
     std::shared_ptr<BFZMessage> buildMessage(const BFZAppKeyProto& appKey, const std::string& node, const std::string& action,

@@ -45,7 +45,7 @@ struct PhoneWorld : SimulatedWorld {
         link.initializeIfNecessary();
         link.dataService()->setAssetTransport(assets);
         transport->setDataService(link.dataService());
-        link.rpcService()->rpcTransport()->messageTransportMessageWriterDidChange(outbox, "");
+        link.rpcService()->rpcTransport()->setMessageWriter(outbox);
         link.setConnecting();
         link.setConnected();
         run(1ms);

@@ -35,7 +35,6 @@ struct Inbox : NSObject, BXRMessageTransport {
         EXPECT_EQ(source, "watch");
         take(*message);
     }
-    void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>&, const std::string&) override {}
 };
 
 struct TalkingWorld : LinkWorld {

@@ -31,7 +31,8 @@ public:
     /// Traffic of one stream of the internet proxy, which can be taken back with the stream; priority 1, or 3 for urgent.
     virtual void writeMessage(const std::shared_ptr<BFZMessage>& message, int32_t queueId, int64_t messageType, int32_t proxyStreamId,
                               int64_t priority) = 0;
-    virtual std::shared_ptr<BFZConnect> peerConnectedInfo() const = 0;  // null before the watch has introduced itself
+    /// As the watch has last introduced itself, also when it has gone since; null before.
+    virtual std::shared_ptr<BFZConnect> peerConnectedInfo() const = 0;
 };
 
 /// Handles one kind of message from the watch.
@@ -39,8 +40,6 @@ class BXRMessageTransport {
 public:
     virtual ~BXRMessageTransport() = default;
     virtual void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) = 0;
-    virtual void messageTransportMessageWriterDidChange(const std::shared_ptr<BXRMessageWriter>& messageWriter,
-                                                        const std::string& peerNode) = 0;
 };
 
 /// A stream of frames to the watch.

@@ -164,8 +164,10 @@ JEUSettingsViewController::Row JEUSettingsViewController::rowOfKind(RowKind kind
             return make<JEUSettingsSubtitleObject>(
                 name, isChosen ? localizedInfoString(choices[size_t(value.int64())]).value_or("") : std::string());
         }
-        case DrillDown:
-            return make<JEUSettingsSubtitleObject>(name, subtitleOfDrillDown(entry));
+        case DrillDown: {
+            const auto screen = std::dynamic_pointer_cast<JEUSettingsDrillDownViewControllerProtocol>(keptScreenOfDrillDown(entry));
+            return make<JEUSettingsSubtitleObject>(name, screen ? screen->subtitleText() : "");
+        }
         case DrillDownBoolean: {
             const bool isOn = shouldEnableCellForPreference(entry) && valueOfEntry(entry).boolean();
             return make<JEUSettingsDetailObject>(name, isOn ? localizedStringForKey("On") : localizedStringForKey("Off"));
@@ -209,15 +211,15 @@ JEUSettingsViewController::Row JEUSettingsViewController::textFieldRow(const Dic
     return row;
 }
 
-std::string JEUSettingsViewController::subtitleOfDrillDown(const Dictionary& entry) {
+/// Made when its row first shows, which has a word of it; null when the row opens none of its own.
+JEUSettingsViewController::Controller JEUSettingsViewController::keptScreenOfDrillDown(const Dictionary& entry) {
     const auto screen = screenOfEntry(entry);
-    if (!screen) return "";
+    if (!screen) return nullptr;
     const auto isOfEntry = [&](auto& kept) { return kept.first == entry; };
     auto& screens = *drillDownViewControllers_;
     auto kept = std::ranges::find_if(screens, isOfEntry);
     if (kept == screens.end()) kept = screens.insert(kept, {entry, makeSettingsScreen(*screen, entry)});
-    const auto speaking = std::dynamic_pointer_cast<JEUSettingsDrillDownViewControllerProtocol>(kept->second);
-    return speaking ? speaking->subtitleText() : "";
+    return kept->second;
 }
 
 // Whether they can be used

@@ -59,7 +59,7 @@ private:
     Row rowOfKind(RowKind kind, const Dictionary& entry, const std::string& name, int64_t tag);
     Row switchRow(const Dictionary& entry, const std::string& name, int64_t tag);
     Row textFieldRow(const Dictionary& entry, const std::string& name, int64_t tag);
-    std::string subtitleOfDrillDown(const Dictionary& entry);
+    Controller keptScreenOfDrillDown(const Dictionary& entry);
     static bool shouldEnableCellForPreference(const Dictionary& entry);
     const Dictionary* sectionAt(size_t index) const;
 

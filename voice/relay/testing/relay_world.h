@@ -22,7 +22,7 @@ struct RelayWorld : AccountsWorld {
         };
         BluetoothRadio::setCurrent(shared<Sky>().air->radio("phone-radio"));
         BXRWearableService::sharedInstance().initializeIfNecessary();
-        calls().rpcTransport()->messageTransportMessageWriterDidChange(outbox, "");
+        calls().rpcTransport()->setMessageWriter(outbox);
     }
 
     static BXRRpcService& calls() { return *BXRWearableService::sharedInstance().rpcService(); }
