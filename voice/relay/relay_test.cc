@@ -40,7 +40,14 @@ using Bundle = watch::Bundle;
 
 const std::string callback = "com.quemba.brisken.tessaline.actions.RpcWithCallback.";
 
-/// "1=5 3=remind 14=q": every field in its order.
+/// The phone's numbers for what it says. Others, and the names of other fields, stay as they are.
+const std::map<std::string, std::string> wordsOfPhone{
+    {"1=3", "EndOfSpeech"},   {"1=5", "PartialText"},    {"1=6", "FinalText"}, {"1=7", "SearchResults"}, {"1=8", "Error"},
+    {"1=20", "ActionResult"}, {"1=21", "Transcription"}, {"3", "text"},        {"4", "unsure"},          {"5=2", "SessionFailed"},
+    {"5=7", "NoSpeech"},      {"6", "results"},          {"14", "of"},         {"15=1", "Done"},         {"15=3", "Failed"},
+};
+
+/// "PartialText text=remind of=q": every field in its order.
 std::string shown(const PBArrayOf<BXRDataBundleUtil::Field>& fields) {
     std::vector<std::string> all;
     for (auto&& field : fields) {
@@ -50,7 +57,9 @@ std::string shown(const PBArrayOf<BXRDataBundleUtil::Field>& fields) {
         if (value->hasValueBoolean()) text = value->valueBoolean() ? "yes" : "no";
         if (value->hasValueByteArray()) text = "bytes";
         if (!value->valueDataBundleArray().empty()) text = "(" + shown(value->valueDataBundleArray()) + ")";
-        all.push_back(replaceAll(field->name(), callback, "") + "=" + text);
+        const std::string name = replaceAll(field->name(), callback, "");
+        const auto whole = wordsOfPhone.find(name + "=" + text), known = wordsOfPhone.find(name);
+        all.push_back(whole != wordsOfPhone.end() ? whole->second : (known != wordsOfPhone.end() ? known->second : name) + "=" + text);
     }
     return join(all, " ");
 }
@@ -65,11 +74,11 @@ struct Relay : testing::Test, RelayWorld {
         return all;
     }
     Bundle lastReply() const { return Bundle(last.back().message->rpcRequest()->data_p()); }
-    void ask(int32_t start = 9, Bundle fields = {}) {
+    void ask(Command start = Search, Bundle fields = {}) {
         command(start, fields);
         hum();
         hum();
-        command(3);
+        command(EndOfSound);
     }
     static void type(const std::string& text, const std::string& id) {
         call("/w6textsearch/run_search", Bundle().add("text-query", text).add(callback + "invocation_id", id).payload());
@@ -78,8 +87,8 @@ struct Relay : testing::Test, RelayWorld {
     void confirm() {
         ask();
         replies();
-        const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
-        command(15, Bundle().add("10", results->structuredResult()->actionV2Array()[0]->data()));
+        const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()[resultsField]->valueByteArray());
+        command(Execute, Bundle().add(actionField, results->structuredResult()->actionV2Array()[0]->data()));
     }
     std::string header(const std::string& name) { return header(name, *speech->queries.back()); }
     static std::string header(const std::string& name, const services::SpeechService::Query& query) {
@@ -96,12 +105,12 @@ TEST_F(Relay, TakesASpokenSearchThereAndBack) {
     const std::string userAgent = userAgentOfInstalledStack();
     speech->results = fromText<messages::TessalineSearchResponse>(
         R"(structured_result { knowledge_result { title: "Tide" top_collection_ids: "x" refinement_list {} metadata_list {} } })");
-    ask(9, Bundle().add("16", std::string("1.4")));
+    ask(Search, Bundle().add(versionField, std::string("1.4")));
     EXPECT_EQ(backgroundTasks(), 1U);
-    EXPECT_THAT(replies(), ElementsAre("1=5 3= 4=tides 14=q", "1=5 3=tides 4= today 14=q", "14=q 1=3 14=q", "1=6 3=tides today 14=q",
-                                       "1=7 6=bytes 14=q"));
+    EXPECT_THAT(replies(), ElementsAre("PartialText text= unsure=tides of=q", "PartialText text=tides unsure= today of=q",
+                                       "of=q EndOfSpeech of=q", "FinalText text=tides today of=q", "SearchResults results=bytes of=q"));
     EXPECT_EQ(
-        lastReply()["6"]->valueByteArray(),
+        lastReply()[resultsField]->valueByteArray(),
         fromText<messages::TessalineSearchResponse>(R"(structured_result { knowledge_result { title: "Tide" } } source: TLM)")->data());
     for (const auto& sent : last) {
         const auto request = sent.message->rpcRequest();
@@ -118,8 +127,8 @@ TEST_F(Relay, TakesASpokenSearchThereAndBack) {
 TEST_F(Relay, WritesDownWhatIsDictatedAlsoWhereOnlyTheWebGetsThrough) {
     const std::string userAgent = userAgentOfInstalledStack();
     speech.blockStream();
-    ask(1);
-    EXPECT_EQ(replies().back(), "1=21 results_recognition=tides today 14=q");
+    ask(Dictate);
+    EXPECT_EQ(replies().back(), "Transcription results_recognition=tides today of=q");
     EXPECT_EQ(speech->queries.back()->way, "HTTP");
     EXPECT_EQ(header("User-Agent"), userAgent + " JXT.df ");
     EXPECT_EQ(backgroundTasks(), 0U);
@@ -127,21 +136,21 @@ TEST_F(Relay, WritesDownWhatIsDictatedAlsoWhereOnlyTheWebGetsThrough) {
 
 TEST_F(Relay, EndsAQueryOnceWhenTheServiceFails) {
     speech->failsWithCode = 500;
-    ask(9);
-    EXPECT_EQ(replies().back(), "14=q 1=8 5=2 14=q");
-    ask(1);
-    EXPECT_THAT(replies().back(), HasSubstr("1=21"));  // it had its answer already
-    command(9);
+    ask(Search);
+    EXPECT_EQ(replies().back(), "of=q Error SessionFailed of=q");
+    ask(Dictate);
+    EXPECT_THAT(replies().back(), HasSubstr("Transcription"));  // it had its answer already
+    command(Search);
     hum(0);
-    command(3);
-    EXPECT_THAT(replies(), ElementsAre("14=q 1=3 14=q", "14=q 1=8 5=7 14=q"));
+    command(EndOfSound);
+    EXPECT_THAT(replies(), ElementsAre("of=q EndOfSpeech of=q", "of=q Error NoSpeech of=q"));
     EXPECT_EQ(backgroundTasks(), 0U);
 }
 
 TEST_F(Relay, GivesItsBackgroundTimeBackWhoeverVanishes) {
     const std::function<void()> ends[] = {
-        [] { command(4); },
-        [] { command(12); },
+        [] { command(Cancel); },
+        [] { command(Disconnect); },
         [this] { speech.network->resetConnections(); },
         [this] { run(301s); },
         [this] {
@@ -150,8 +159,8 @@ TEST_F(Relay, GivesItsBackgroundTimeBackWhoeverVanishes) {
         },
     };
     for (const auto& end : ends) {
-        command(9);
-        command(9);
+        command(Search);
+        command(Search);
         run();
         EXPECT_EQ(backgroundTasks(), 1U);
         end();
@@ -161,21 +170,21 @@ TEST_F(Relay, GivesItsBackgroundTimeBackWhoeverVanishes) {
 }
 
 TEST_F(Relay, HearsNoMoreOfAQueryThatANewOneHasReplaced) {
-    command(9);
+    command(Search);
     run();
     hum();
-    command(1);
+    command(Dictate);
     EXPECT_THAT(replies(), IsEmpty());
     EXPECT_EQ(speech.network->openSockets(), 2U);
 }
 
 TEST_F(Relay, AcknowledgesEveryCommandAndNothingElse) {
     const auto asking = [] { return Bundle().add(callback + "invocation_id", std::string("i")); };
-    call("/w6/w6/rpc", asking().add("1", 99).payload());
-    command(2, asking().add("2", Data(std::string(100, 'x'))));  // without a session
+    call("/w6/w6/rpc", asking().add(kindField, 99).payload());
+    command(Sound, asking().add(soundField, Data(std::string(100, 'x'))));  // without a session
     call("/w6/rpc", asking().payload());
     call("/w6/rpc", Data("\xff\xff"));
-    call("/w6/other", asking().add("1", 99).payload());
+    call("/w6/other", asking().add(kindField, 99).payload());
     EXPECT_THAT(replies(), ElementsAre("invocation_id=i result=(successful=yes)", "invocation_id=i result=(successful=yes)"));
     EXPECT_EQ(last[0].message->rpcRequest()->action(), "/w6/rpc");
     EXPECT_THAT(speech->queries, IsEmpty());
@@ -246,28 +255,28 @@ TEST_F(Relay, SaysWhichActionAQueryFollowsOnFrom) {
     const auto bid = make<messages::DialogResponseBid>();
     bid->dialogTurnIntent()->mergeFromData(Data("\xc0\x7e\x01"));
     action->interactionInfo()->getExtension(messages::DialogResponseBids::dialogResponseBids())->dialogResponseBidArray().add(bid);
-    ask(9, Bundle().add("10", action->data()));
+    ask(Search, Bundle().add(actionField, action->data()));
     run();
     const Data said(*bytesFromBase64(header("X-Additional-Discourse-Context"), Base64::webSafe));
     const auto context = parseFromData<messages::ClientDiscourseContext>(said);
     EXPECT_EQ(context->actionsArray()[0]->data(), action->data());
     EXPECT_EQ(context->dialogState()->presentedDialogTurnIntentsArray()[0]->dialogTurnIntent()->data(), Data("\xc0\x7e\x01"));
 
-    ask(9, Bundle().add("10", Data("\xff")));
+    ask(Search, Bundle().add(actionField, Data("\xff")));
     run();
     EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
 }
 
 TEST_F(Relay, ATokenThatWasTakenBackFailsOneQueryOnly) {
     signIn();
-    ask(9);
+    ask(Search);
     run();
     accountsService()->expireAccessTokens();
     run();
-    ask(9);
-    EXPECT_THAT(replies().back(), HasSubstr("1=8"));
+    ask(Search);
+    EXPECT_THAT(replies().back(), HasSubstr("Error"));
     run();
-    ask(9);
+    ask(Search);
     run();
     EXPECT_EQ(speech->queries.back()->user, services::sampleUser().email);
 }
@@ -276,13 +285,13 @@ TEST_F(Relay, CarriesOutAConfirmedActionAndTellsWhoAsked) {
     speech->words = "remind me to row";
     signIn();
     confirm();
-    EXPECT_THAT(replies(), ElementsAre("15=1 1=20 14=q"));
+    EXPECT_THAT(replies(), ElementsAre("Done ActionResult of=q"));
     EXPECT_EQ(last[0].message->rpcRequest()->packageName(), "com.example.asker");
     EXPECT_EQ(services.get<services::SearchService>()->report()["reminders"], Value(Array{"row"}));
 
-    command(15);
-    command(15, Bundle().add("10", Data("\xff")));
-    EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q", "15=3 1=20 14=q"));
+    command(Execute);
+    command(Execute, Bundle().add(actionField, Data("\xff")));
+    EXPECT_THAT(replies(), ElementsAre("Failed ActionResult of=q", "Failed ActionResult of=q"));
 }
 
 /// A picture or a hidden frame is enough for that.
@@ -315,15 +324,15 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     signIn();
     ask();
     replies();
-    const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()["6"]->valueByteArray());
+    const auto results = parseFromData<messages::TessalineSearchResponse>(lastReply()[resultsField]->valueByteArray());
     const Data action = results->structuredResult()->actionV2Array()[0]->data();
     signIn(services::secondUser());
     const auto isPairedWith = [](const char* watch) { BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(watch); };
     const auto tryToConfirm = [&] {
         replies();
         isPairedWith("first");
-        command(15, Bundle().add("10", action));
-        EXPECT_THAT(replies(), ElementsAre("15=3 1=20 14=q"));
+        command(Execute, Bundle().add(actionField, action));
+        EXPECT_THAT(replies(), ElementsAre("Failed ActionResult of=q"));
     };
     tryToConfirm();
     for (int more = 0; more < 60; ++more) type("tides", format("%d", more));
@@ -332,8 +341,8 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     ask();
     tryToConfirm();
     signIn();
-    command(15, Bundle().add("10", action));
-    EXPECT_THAT(replies(), ElementsAre("15=1 1=20 14=q"));
+    command(Execute, Bundle().add(actionField, action));
+    EXPECT_THAT(replies(), ElementsAre("Done ActionResult of=q"));
     const auto confirmations = services.get<services::SearchService>()->confirmations;
     ASSERT_EQ(confirmations.size(), 1U);
     EXPECT_EQ(confirmations[0].user, services::sampleUser().email);
@@ -341,7 +350,7 @@ TEST_F(Relay, DoesWhatItHasOfferedForTheOneWhoAskedOrNotAtAll) {
     ask();
     replies();
     signIn(services::secondUser());
-    ask(9, Bundle().add("10", action));
+    ask(Search, Bundle().add(actionField, action));
     run();
     EXPECT_EQ(header("X-Additional-Discourse-Context"), "none");
 }
@@ -351,7 +360,7 @@ TEST_F(Relay, AnswersOnlyTheLastOfWhatIsCalledTheSameForAWatchThatStartsAnewCoun
     signIn();
     confirm();
     ask();
-    EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("1=20"))), Contains(HasSubstr("1=7"))));
+    EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("ActionResult"))), Contains(HasSubstr("SearchResults"))));
     confirm();
     type("tides", "q");
     EXPECT_THAT(replies(), ElementsAre(HasSubstr("invocation_id=q")));
@@ -360,16 +369,16 @@ TEST_F(Relay, AnswersOnlyTheLastOfWhatIsCalledTheSameForAWatchThatStartsAnewCoun
     EXPECT_THAT(replies(), ElementsAre(HasSubstr("invocation_id=q")));
     type("tides", "q");
     ask();
-    EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("invocation_id"))), Contains(HasSubstr("1=7"))));
+    EXPECT_THAT(replies(), AllOf(Not(Contains(HasSubstr("invocation_id"))), Contains(HasSubstr("SearchResults"))));
     type("tides", "another");
     ask();
-    EXPECT_THAT(replies(), AllOf(Contains(HasSubstr("invocation_id=another")), Contains(HasSubstr("1=7"))));
+    EXPECT_THAT(replies(), AllOf(Contains(HasSubstr("invocation_id=another")), Contains(HasSubstr("SearchResults"))));
 }
 
 TEST_F(Relay, AnswersTheWatchThatHasAskedByTheNameThatItGaveTheQuery) {
-    ask(9, Bundle().add("14", std::string("query-1")));
-    call("/w6/rpc", Bundle().add("1", 17).payload());
-    EXPECT_THAT(replies(), Each(EndsWith("14=query-1")));
+    ask(Search, Bundle().add(nameField, std::string("query-1")));
+    call("/w6/rpc", Bundle().add(kindField, EndTimeline).payload());
+    EXPECT_THAT(replies(), Each(EndsWith("of=query-1")));
 
     const auto isPairedWith = [](const char* watch) { BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(watch); };
     speech->words = "remind me to row";
@@ -388,7 +397,7 @@ TEST_F(Relay, KnowsItsUserFromTheFirstQueryOnAndHoursLater) {
     for (const Duration pause : {Duration(0s), Duration(5h)}) {
         run(pause);
         ask();
-        EXPECT_THAT(replies(), Contains(HasSubstr("1=7")));
+        EXPECT_THAT(replies(), Contains(HasSubstr("SearchResults")));
         EXPECT_EQ(speech->queries.back()->user, services::sampleUser().email);
     }
 }
@@ -405,21 +414,21 @@ TEST_F(Relay, ReadsTheCalendarForAnAnswerThoughTheServiceHangsUpMeanwhile) {
     const auto askWhileTheCalendarIsBusy = [&] {
         for (int i = 0; i < Queue::mostSideBySide; ++i) Process::current().background->async([&] { isFree.wait(); });
         ask();
-        EXPECT_THAT(replies(), Not(Contains(HasSubstr("1=7"))));
+        EXPECT_THAT(replies(), Not(Contains(HasSubstr("SearchResults"))));
         EXPECT_EQ(backgroundTasks(), 1U);
     };
     const auto freeTheCalendar = [&] {
         for (int i = 0; i < Queue::mostSideBySide; ++i) isFree.signal();
     };
     askWhileTheCalendarIsBusy();
-    command(9, Bundle().add("14", std::string("newer")));
+    command(Search, Bundle().add(nameField, std::string("newer")));
     freeTheCalendar();
     EXPECT_THAT(replies(), IsEmpty());
 
     askWhileTheCalendarIsBusy();
     freeTheCalendar();
-    EXPECT_THAT(replies(), ElementsAre("1=7 6=bytes 14=q"));
-    EXPECT_THAT(lastReply()["6"]->valueByteArray().string(), Not(HasSubstr("Server's")));
+    EXPECT_THAT(replies(), ElementsAre("SearchResults results=bytes of=q"));
+    EXPECT_THAT(lastReply()[resultsField]->valueByteArray().string(), Not(HasSubstr("Server's")));
     EXPECT_EQ(backgroundTasks(), 0U);
 }
 
@@ -431,7 +440,7 @@ TEST_F(Relay, ShowsNobodyWhatAnotherAccountHasAsked) {
         type("tides", "t");
         run(pause);
         signIn(services::secondUser());
-        EXPECT_THAT(replies(), IsSupersetOf({"14=q 1=8 5=2 14=q", "invocation_id=t result=(error-code=-2 successful=no)"}));
+        EXPECT_THAT(replies(), IsSupersetOf({"of=q Error SessionFailed of=q", "invocation_id=t result=(error-code=-2 successful=no)"}));
     }
 }
 
@@ -459,10 +468,10 @@ TEST_F(Relay, TellsWhereThePhoneIsNowOrNothing) {
 }
 
 TEST_F(Relay, KeepsATimelineForTheWatch) {
-    command(16, Bundle().add("8", int64_t(77)));
+    command(StartTimeline, Bundle().add(timelineField, int64_t(77)));
     ask();
     replies();
-    call("/latency/rpc", Bundle().add("1", 27).add(callback + "invocation_id", std::string("i")).payload());
+    call("/latency/rpc", Bundle().add(kindField, DumpTimeline).add(callback + "invocation_id", std::string("i")).payload());
     EXPECT_THAT(replies(), ElementsAre("invocation_id=i result=(9=bytes)", "invocation_id=i result=(successful=yes)"));
     const auto dump = last[0].message->rpcRequest();
     EXPECT_EQ(format("%@ %d %d", dump->action(), last[0].messageType, last[0].queueId), "/latency/rpc 3 8");
@@ -479,12 +488,12 @@ TEST_F(Relay, OffersToOpenAQueryOnThePhoneOfWhoHasAsked) {
     auto& notifications = BXEQuembaNotificationsController::sharedController();
     const auto& opened = UIApplication::sharedApplication().openedURLs;
     signIn(services::secondUser());
-    command(18, Bundle().add("13", std::string("low water")));
+    command(OpenQuery, Bundle().add(queryField, std::string("low water")));
     signIn();
     notifications.handleAndDismissDisplayedNotificationsIfNecessary();
     run();
     EXPECT_THAT(opened, IsEmpty());
-    command(18, Bundle().add("13", std::string("high water")));
+    command(OpenQuery, Bundle().add(queryField, std::string("high water")));
     notifications.handleAndDismissDisplayedNotificationsIfNecessary();
     run();
     EXPECT_THAT(opened, ElementsAre(testing::ContainsRegex("/search\\?.*q=high%20water")));

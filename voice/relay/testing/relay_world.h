@@ -12,6 +12,24 @@ namespace dulm {
 /// A phone with accounts that reaches the speech service. The test is its watch: it makes calls, and finds the phone's in the outbox.
 struct RelayWorld : AccountsWorld {
     using Bundle = watch::Bundle;
+
+    // The watch's side of voice_protocol.h, in numbers of its own.
+    enum Command : int32_t {
+        Dictate = 1,
+        Sound = 2,
+        EndOfSound = 3,
+        Cancel = 4,
+        Search = 9,
+        Disconnect = 12,
+        Execute = 15,
+        StartTimeline = 16,
+        EndTimeline = 17,
+        OpenQuery = 18,
+        DumpTimeline = 27,
+    };
+    static constexpr const char *kindField = "1", *soundField = "2", *resultsField = "6", *timelineField = "8", *actionField = "10",
+                                *queryField = "13", *nameField = "14", *versionField = "16";
+
     struct Notifying : ServiceModule {
         void configure() override { bindObject<BXRNotificationsController>(strong(&BXEQuembaNotificationsController::sharedController())); }
     };
@@ -30,10 +48,12 @@ struct RelayWorld : AccountsWorld {
         calls().handleMessageWithRequestId(1, appKeyProto("com.example.asker", "ab"), action, payload);
     }
     static void command(int32_t number, Bundle fields = {}) {
-        call("/w6/rpc", fields.add("1", number).add("14", std::string("q")).payload());
+        call("/w6/rpc", fields.add(kindField, number).add(nameField, std::string("q")).payload());
     }
     /// A quarter of a second, which the simulated service takes for a word.
-    static void hum(double hertz = 440) { command(2, Bundle().add("2", watch::SoundEncoder().encode(watch::tone(hertz, 0.3, 2048)))); }
+    static void hum(double hertz = 440) {
+        command(Sound, Bundle().add(soundField, watch::SoundEncoder().encode(watch::tone(hertz, 0.3, 2048))));
+    }
     static size_t backgroundTasks() { return UIApplication::sharedApplication().backgroundTasks(); }
 
     std::vector<Outbox::Sent> take() { return outbox->take(); }
