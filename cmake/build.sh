@@ -6,7 +6,7 @@ cd -P "$(dirname "${BASH_SOURCE[0]}")/.."  # a link to the checkout is no other 
 trap 'exit 130' INT  # apt-get finishes what it has begun, and then reports success
 
 # Whoever once started this with root's rights has files here that are in their way now.
-trap '[ $? = 0 ] || [ -z "$(find build ! -writable -print -quit 2>/dev/null)" ] ||
+trap '[ $? = 0 ] || [ -z "$(find build ! -type l ! -writable -print -quit 2>/dev/null)" ] ||
     echo "Another user, such as root, has built here. Let them remove $PWD/build, and start this again as yourself."' EXIT
 
 # logged FILE COMMAND... : what the command says goes to the file. A terminal shows the last line as a sign of life.
