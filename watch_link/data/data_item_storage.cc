@@ -17,6 +17,10 @@ constexpr int64_t schemaVersion = 3;
 constexpr const char* createTable =
     "CREATE TABLE IF NOT EXISTS data_items (key TEXT, deleted INT_32, unix_time INT_32, data_item BLOB, user_id TEXT, path TEXT, "
     "seq_id INT_64, has_assets INT_32, package_name TEXT, PRIMARY KEY (key))";
+/// What the watch lacks is asked for in steps, each from a number on. The second index has a row only for an item with assets.
+constexpr const char* createIndexes =
+    "CREATE INDEX IF NOT EXISTS data_items_by_seq_id ON data_items (seq_id);"
+    "CREATE INDEX IF NOT EXISTS data_items_with_assets ON data_items (has_assets) WHERE deleted = 0 AND has_assets = 1";
 constexpr size_t columns = 9;
 constexpr size_t batch = 500;  // records written, or keys looked up, by one statement
 constexpr const char *flushEachWrite = "PRAGMA synchronous = FULL", *flushAtCheckpoints = "PRAGMA synchronous = NORMAL";
@@ -72,6 +76,7 @@ void Storage::prepareTable() {
     }
     if (version != schemaVersion) (void)execute("delete data item table", "DROP TABLE IF EXISTS data_items");
     if (!execute("create data item table", createTable)) return void(db_ = nullptr);  // a full disk; the next call opens it again
+    db_->executeSQL(createIndexes);                                                   // without them it is only slower
     db_->executeSQL("UPDATE data_items SET user_id = NULL WHERE user_id IS NOT NULL");
     db_->executeSQL(format("PRAGMA user_version = %lld", schemaVersion));
     if (defaults.integerForKey(schemaVersionKey) != schemaVersion) defaults.setObject(schemaVersion, schemaVersionKey);

@@ -360,6 +360,16 @@ TEST(DataItemStorage, SurvivesTheLossOfTheSettings) {
     EXPECT_EQ(*make<BXRPersistentDataItemStorage>()->fetchMaxSeqId(), 0) << "a table of an older form goes";
 }
 
+TEST(DataItemStorage, FindsWhatTheWatchLacksByItsNumberAlsoInAnOlderFile) {
+    PhoneWorld world;
+    EXPECT_TRUE(world.data().setDataItem(world.item("a/1", Data("x")), *world.home));
+    ASSERT_EQ(world.data().dataItemStorage()->db()->executeSQL("DROP INDEX data_items_by_seq_id"), SQLiteOk);
+    const auto updated = make<BXRPersistentDataItemStorage>();
+    const auto plan = *BVKSQLiteStatement::statementWithSQL("EXPLAIN QUERY PLAN SELECT * FROM data_items WHERE seq_id > 1", updated->db());
+    ASSERT_EQ(plan->stepRow(), SQLiteRow);
+    EXPECT_THAT(*plan->resultStringAtPosition(3), testing::HasSubstr("data_items_by_seq_id"));
+}
+
 /// To keep one with a hundred thousand took minutes, and each link asked for all of them.
 TEST(DataTransport, DropsAnItemWithTooManyAssets) {
     PhoneWorld world;
