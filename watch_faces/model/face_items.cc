@@ -8,8 +8,7 @@
 namespace dulm {
 
 Result<BXRDataService::Records> fetchWatchFaceDataItems(BXRDataService& data) {
-    const auto records = data.dataItemStorage()->itemsOf({"/watch_face/", "/watch_face_current/", "/settings/sync_completed/"});
-    return records ? data.inflated(*records) : records;
+    return data.dataItemStorage()->itemsOf({"/watch_face/", "/watch_face_current/", "/settings/sync_completed/"});
 }
 
 BXRDataItemRecord::Ref fetchWatchFaceDataItemForFace(BXRDataService& data, const std::string& componentName) {

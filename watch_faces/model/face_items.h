@@ -9,7 +9,7 @@ namespace dulm {
 //     watch_face_current/…               which one is active
 //     settings/sync_completed            it has said all that it had to say after the pairing
 
-/// All of them that are stored, with their pictures.
+/// All of them that are stored, without their pictures.
 Result<BXRDataService::Records> fetchWatchFaceDataItems(BXRDataService& data);
 BXRDataItemRecord::Ref fetchWatchFaceDataItemForFace(BXRDataService& data, const std::string& componentName);  // null when there is none
 BXRDataItemRecord::Ref fetchWatchFaceActivationDataItem(BXRDataService& data);                                 // the latest

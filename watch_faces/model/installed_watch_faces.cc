@@ -22,8 +22,6 @@ BXRInstalledWatchFace::BXRInstalledWatchFace(const BXRDataItemRecord& dataItem, 
     : package_(watchFacePackageName(dataItem).value_or("")),
       activity_(watchFaceActivityName(dataItem).value_or("")),
       title_(installedWatchFaceTitle(dataItem).value_or("")) {
-    const auto activation = currentActivationItem();
-    active_ = activation && watchFaceComponentName(*activation) == componentName();
     if (const auto asset = installedWatchFacePreviewAsset(dataItem); asset && asset->bytes()) {  // they come after the item
         digestOfWatchsPreview_ = asset->digest();
         watchsPreview_ = asset->bytes();
@@ -42,11 +40,8 @@ NSURL BXRInstalledWatchFace::previewImageURL() const {
 }
 
 void BXRInstalledWatchFace::activate() { BXRInstalledWatchFaces::sharedInstance().activate(componentName()); }
+bool BXRInstalledWatchFace::active() const { return BXRInstalledWatchFaces::sharedInstance().isActive(componentName()); }
 bool BXRInstalledWatchFace::activating() const { return BXRInstalledWatchFaces::sharedInstance().isActivating(componentName()); }
-
-void BXRInstalledWatchFace::activationDataItemDidChange(const BXRDataItemRecord& record) {
-    if (isWatchFaceActivation(record)) active_ = watchFaceComponentName(record) == componentName();
-}
 
 // All faces
 
@@ -60,6 +55,7 @@ void BXRInstalledWatchFaces::didMake() {
 
 void BXRInstalledWatchFaces::refresh() {
     installedWatchFacesByComponentName_.clear();
+    activeComponentName_.reset();
     activation_.reset();
     const auto data = BXRWearableService::sharedInstance().dataService();
     if (!data) return;
@@ -67,7 +63,9 @@ void BXRInstalledWatchFaces::refresh() {
     const auto faces = fetchWatchFaceDataItems(*data);
     if (!faces) return readingAgain_.later(mainQueue(), weakly(this, [this] { refresh(); }));
     readingAgain_.stop();
-    for (const auto& record : *faces) processDataItem(*record);
+    for (const auto& record : data->inflated(*faces))
+        if (isInstalledWatchFace(*record)) setWatchFaceFromDataItem(*record);
+    if (const auto shown = currentActivationItem()) processActivation(*shown);
 }
 
 void BXRInstalledWatchFaces::processDataItem(const BXRDataItemRecord& record) {
@@ -81,18 +79,13 @@ void BXRInstalledWatchFaces::processActivation(const BXRDataItemRecord& record) 
     const auto name = watchFaceComponentName(record);
     const bool isAnswer = activation_ && record.seqId() > activation_->oldSeqId && !(name && activation_->before.contains(*name));
     if (isAnswer) activation_.reset();
-    std::vector<Face> deactivated;
-    for (const auto& [component, face] : installedWatchFacesByComponentName_) {
-        const bool wasActive = face->active();
-        face->activationDataItemDidChange(record);
-        if (wasActive && !face->active()) deactivated.push_back(face);
-    }
-    for (const Face& face : deactivated) listeners_.tell([&](auto& listener) { listener.watchFaceDidDeactivate(face); });
+    const auto before = std::exchange(activeComponentName_, name);
+    const auto deactivated = before && before != name ? installedWatchFace(*before) : nullptr;
+    if (deactivated) listeners_.tell([&](auto& listener) { listener.watchFaceDidDeactivate(deactivated); });
 
     const Face face = name ? installedWatchFace(*name) : nullptr;
     if (!face && isAnswer) listeners_.tell([](auto& listener) { listener.watchFaceActivationDidFail(); });
     if (!face) return;
-    face->activationDataItemDidChange(record);
     listeners_.tell([&](auto& listener) { listener.watchFaceDidActivate(face); });
 }
 
@@ -152,9 +145,7 @@ BXRInstalledWatchFaces::Face BXRInstalledWatchFaces::installedWatchFace(const st
     if (!installedWatchFacesByComponentName_.contains(componentName))  // another listener may have heard of it first
         if (const auto record = fetchWatchFaceDataItemForFace(*data, componentName)) processDataItem(*record);
     const auto found = installedWatchFacesByComponentName_.find(componentName);
-    if (found == installedWatchFacesByComponentName_.end()) return nullptr;
-    if (const auto activation = currentActivationItem()) found->second->activationDataItemDidChange(*activation);
-    return found->second;
+    return found == installedWatchFacesByComponentName_.end() ? nullptr : found->second;
 }
 
 std::vector<BXRInstalledWatchFaces::Face> BXRInstalledWatchFaces::installedWatchFaces(const std::vector<std::string>& componentNames) {

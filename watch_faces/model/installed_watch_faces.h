@@ -22,9 +22,8 @@ public:
     /// Asks the watch to show this face, if it is connected and shows another. It is `activating` until the watch names any face anew, or
     /// hasn't for a minute.
     void activate();
-    bool active() const { return active_; }
+    bool active() const;
     bool activating() const;
-    void activationDataItemDidChange(const BXRDataItemRecord& record);
 
 private:
     void didMake() override;
@@ -32,7 +31,6 @@ private:
     const std::string package_, activity_, title_;
     std::string digestOfWatchsPreview_;  // empty while it has sent none
     std::optional<Data> watchsPreview_;  // until it's being decoded
-    bool active_ = false;
 };
 
 class BXEInstalledWatchFacesListener {
@@ -60,6 +58,7 @@ public:
     std::vector<Face> installedWatchFaces(const std::vector<std::string>& componentNames);
 
     void activate(const std::string& componentName);
+    bool isActive(const std::string& componentName) const { return componentName == activeComponentName_; }
     bool isActivating(const std::string& componentName) const { return activation_ && activation_->componentName == componentName; }
 
     void refresh();  // starts over from the stored items
@@ -82,6 +81,7 @@ private:
 
     Listeners<BXEInstalledWatchFacesListener> listeners_;
     std::map<std::string, Face> installedWatchFacesByComponentName_;
+    std::optional<std::string> activeComponentName_;  // also when that face isn't installed
     std::optional<Activation> activation_;
     PendingCall activationTimeout_;
     Retry readingAgain_{Retry::disk};
