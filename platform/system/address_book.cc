@@ -1,6 +1,9 @@
 #include "platform/system/address_book.h"
 
+#include <sys/stat.h>
+
 #include "platform/base/encoding.h"
+#include "platform/base/format.h"
 #include "platform/base/text.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
@@ -173,11 +176,30 @@ Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
     return people;
 }
 
+/// The same as long as reading would give the same people.
+static std::string stateOfBook() {
+    std::string state = std::to_string(ABAddressBook::authorizationStatus());
+    for (const std::string& name : NSFileManager::defaultManager().list(ABAddressBook::folder()).valueOr({})) {
+        struct stat file = {};
+        (void)::stat(pathAppending(ABAddressBook::folder(), name).c_str(), &file);
+        state += format("/%@ %lld %lld %lld", name, file.st_size, file.st_ctim.tv_sec, file.st_ctim.tv_nsec);
+    }
+    return state;
+}
+
+/// The folder's watch doesn't hear of what is written behind a link, and no system watches any number of folders.
 void ABAddressBook::registerExternalChangeCallback(Job changed) {
+    const auto tell = [this, changed] {
+        state_ = stateOfBook();
+        changed();
+    };
+    state_ = stateOfBook();
     auto& center = NSNotificationCenter::defaultCenter();
     center.removeObserver(this);
-    center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [changed](auto&) { changed(); });
-    watch_ = make<FolderWatch>(folder(), std::move(changed));
+    center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this, tell](auto&) {
+        if (state_ != stateOfBook()) tell();
+    });
+    watch_ = make<FolderWatch>(folder(), tell);
 }
 
 }  // namespace dulm

@@ -2,6 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
+#include "platform/dispatch/testing/world.h"
+#include "platform/storage/file_manager.h"
+#include "platform/system/application.h"
+
 namespace dulm {
 namespace {
 
@@ -71,6 +77,31 @@ TEST(VCards, TheCardOfAnAssistantInsideAnotherIsNobodysOwn) {
 TEST(VCards, StrangersWhoseDigestsBeginAlikeAreNotOnePerson) {
     const auto people = peopleOfVCards("BEGIN:VCARD\nUID:35097\nEND:VCARD\nBEGIN:VCARD\nUID:40686\nEND:VCARD\n");
     EXPECT_NE(people.at(0).recordID, people.at(1).recordID);
+}
+
+/// Whoever is told reads everything, and compares it with what the watch has.
+TEST(AddressBook, TellsWhoeverComesBackToTheApplicationOnlyOfWhatIsNew) {
+    SimulatedWorld world;
+    auto& files = NSFileManager::defaultManager();
+    const std::string elsewhere = files.documentsFolder() + "/people.vcf";
+    ASSERT_TRUE(files.write(Data("BEGIN:VCARD"), elsewhere));
+    ASSERT_TRUE(files.makeFolder(ABAddressBook::folder()));
+    std::filesystem::create_symlink(elsewhere, ABAddressBook::folder() + "/a.vcf");
+    int changes = 0;
+    const auto book = make<ABAddressBook>();
+    book->registerExternalChangeCallback([&] { ++changes; });
+    const auto changesWhenBack = [&] {
+        UIApplication::sharedApplication().enterBackground();
+        UIApplication::sharedApplication().enterForeground();
+        world.run(5s);
+        return std::exchange(changes, 0);
+    };
+    EXPECT_EQ(changesWhenBack(), 0);
+    ASSERT_TRUE(files.write(Data("BEGIN:VCARD\nFN:Ann"), elsewhere));
+    EXPECT_EQ(changesWhenBack(), 1) << "the folder itself is as it was";
+    Permissions::current().setStatus(Permissions::Contacts, Permissions::Denied);
+    EXPECT_EQ(changesWhenBack(), 1);
+    EXPECT_EQ(changesWhenBack(), 0);
 }
 
 }  // namespace
