@@ -92,13 +92,19 @@ static Result<> setItems(const std::string& area, const std::vector<BXRDataItemI
 static Result<> replaceItems(const std::string& area, const std::map<std::string, Data>& payloads) {
     const auto present = items()->dataItemStorage()->itemsOf({pathOfURI(area).value_or("")});
     if (!present) return present.error();
+    std::map<std::string, Data> missing = payloads;
     std::vector<std::string> stale;
     for (const auto& record : *present) {
-        const std::string& path = record->dataItem()->path();
-        if (path.starts_with(area) && !payloads.contains(path.substr(area.size()))) stale.push_back(path);
+        const auto& item = *record->dataItem();
+        if (!item.path().starts_with(area)) continue;
+        const auto found = payloads.find(item.path().substr(area.size()));
+        if (found == payloads.end())
+            stale.push_back(item.path());
+        else if (item.data() == found->second && item.assets().empty())
+            missing.erase(found->first);
     }
     std::vector<BXRDataItemInternal::Ref> wanted;
-    for (const auto& [name, payload] : payloads) wanted.emplace_back(make<BXRDataItemInternal>(area + name))->setData(payload);
+    for (const auto& [name, payload] : missing) wanted.emplace_back(make<BXRDataItemInternal>(area + name))->setData(payload);
 
     const auto deleted = items()->deleteDataItemsWithAppKey(*appKeyProtoForHomeApp(), stale);
     return deleted ? setItems(area, wanted) : deleted;

@@ -13,7 +13,7 @@
 
 namespace dulm {
 
-constexpr const char* setupItemSuffix = "/setup/oem_setup_info";
+constexpr const char* setupItem = "/setup/oem_setup_info/";
 constexpr const char *storedKey = "kOEMCustomizations", *storeEnabledKey = "flag.store_enabled", *colorKeyStart = "color.";
 constexpr float darkestLightBrightness = 0.38f;  // a header is dark up to it
 
@@ -42,11 +42,12 @@ BXROEMCustomizations::BXROEMCustomizations(const BXRDataItemInternal& setupItem)
 
 /// The watch's own word, perhaps only once it arrives.
 static MZRPromise::Ref customizationsFromWatch() {
-    return BXRWearableService::sharedInstance()
-        .allDataItems()
-        .filter([](const BXRDataItemRecord::Ref& record) {
-            return !record->isDeleted() && record->dataItem()->path().ends_with(setupItemSuffix);
-        })
+    const auto& link = BXRWearableService::sharedInstance();
+    const auto& data = link.dataService();
+    const auto stored = data ? data->itemsOf({setupItem}) : BXRDataService::Records();
+    if (!stored.empty()) return MZRPromise::completedPromiseWithResult(make<BXROEMCustomizations>(*stored[0]->dataItem()));
+    return link.allDataItems()
+        .filter([](const BXRDataItemRecord::Ref& record) { return !record->isDeleted() && isItemOf(*record, setupItem); })
         .next()
         .onSuccess([](const BXRDataItemRecord::Ref& record) { return make<BXROEMCustomizations>(*record->dataItem()); })
         .core();
