@@ -11,7 +11,6 @@ shift
 case $root in
     *[[:space:]]*)
         up=$(realpath --relative-to=. "$root")
-        set -- "$@" "-ffile-prefix-map=$up/="
         for word; do
             case $word in
                 -ffile-prefix-map=*) ;;
