@@ -21,11 +21,6 @@ namespace dulm {
 
 namespace {
 
-/// Whether this line of a log tells why its program has stopped itself. All others are for those who ask for --log.
-bool saysWhyItStopped(const std::string& line) {
-    return line.starts_with("FAILED: ") || line.starts_with("terminate called") || line.starts_with("  what(): ");
-}
-
 struct LinePipe {
     int descriptor = -1;  // once the other end is closed
     std::string unfinished;
@@ -52,20 +47,16 @@ struct LinePipe {
 /// One of the three programs, started as a process of its own. What it says comes out with its name before it.
 class Part {
 public:
-    Part(std::string name, std::vector<std::string> arguments, bool showLog)
-        : name_(std::move(name)), arguments_(std::move(arguments)), showLog_(showLog) {}
+    Part(std::string name, std::vector<std::string> arguments) : name_(std::move(name)), arguments_(std::move(arguments)) {}
 
     void start() {
-        int ends[2], logEnds[2], keyEnds[2];
-        if (pipe2(ends, O_CLOEXEC) || pipe2(logEnds, O_CLOEXEC) || pipe2(keyEnds, O_CLOEXEC)) fail("no pipe");
-        process_ = spawn(keyEnds[0], ends[1], showLog_ ? STDERR_FILENO : logEnds[1]);
+        int ends[2], keyEnds[2];
+        if (pipe2(ends, O_CLOEXEC) || pipe2(keyEnds, O_CLOEXEC)) fail("no pipe");
+        process_ = spawn(keyEnds[0], ends[1]);
         ::close(ends[1]);
-        ::close(logEnds[1]);
         ::close(keyEnds[0]);
         keys_ = keyEnds[1];
         output_ = {ends[0]};
-        log_ = {logEnds[0]};
-        lastWords_.clear();
     }
 
     void add(const std::vector<std::string>& arguments) { arguments_.insert(arguments_.end(), arguments.begin(), arguments.end()); }
@@ -86,9 +77,8 @@ public:
     /// Waits until it says something or ends.
     void read() {
         while (isRunning() && !output_.isReady()) {
-            pollfd both[] = {{output_.descriptor, POLLIN, 0}, {log_.descriptor, POLLIN, 0}};
-            poll(both, std::size(both), -1);
-            readLog();
+            pollfd awaited{output_.descriptor, POLLIN, 0};
+            poll(&awaited, 1, -1);
         }
         readWhatIsThere();
     }
@@ -102,39 +92,35 @@ public:
 
     /// Passes on what it said; once it has ended, keeps its status.
     void readWhatIsThere() {
-        readLog();
         if (!output_.isReady()) return;
         for (const std::string& line : output_.readLines()) {
             if (!heard_ && line.starts_with(awaited_)) heard_ = line.substr(awaited_.size());
             say(line);
         }
         if (output_.descriptor >= 0) return;
-        readLog();
-        if (log_.descriptor >= 0) ::close(std::exchange(log_.descriptor, -1));
         ::close(keys_);
         int ended = 0;
         waitpid(std::exchange(process_, 0), &ended, 0);
         status = WIFEXITED(ended) ? WEXITSTATUS(ended) : 1;
         if (status == 0) return say("has ended");
-        for (const std::string& line : lastWords_) say(line);
         if (WIFEXITED(ended)) return say(format("has ended with status %d", *status));  // so does the phone after a crash report
         say(std::string("has crashed: ") + strsignal(WTERMSIG(ended)));
     }
 
     void say(const std::string& line) const { dulm::say(format("%-8@ | %@%@", name_, name_ == "phone" ? "" : "            ", line)); }
     bool isRunning() const { return process_ != 0; }
-    std::array<int, 2> descriptors() const { return {output_.descriptor, log_.descriptor}; }
+    int descriptor() const { return output_.descriptor; }
     std::optional<int> status;
 
 private:
     /// It ends with us, however we end: left behind, it would keep its home occupied.
-    pid_t spawn(int input, int output, int log) {
+    pid_t spawn(int input, int output) {
         std::vector<char*> words{const_cast<char*>("dulm"), name_.data()};
         for (auto& argument : arguments_) words.push_back(argument.data());
         words.push_back(nullptr);
         sigset_t untilItListens, before;
         sigemptyset(&untilItListens);
-        for (const int number : {SIGINT, SIGTERM}) sigaddset(&untilItListens, number);
+        for (const int number : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&untilItListens, number);
         sigprocmask(SIG_BLOCK, &untilItListens, &before);  // it may be told to end as soon as it is there
         const pid_t parent = getpid(), child = fork();
         if (child != 0) sigprocmask(SIG_SETMASK, &before, nullptr);
@@ -144,43 +130,43 @@ private:
         prctl(PR_SET_PDEATHSIG, SIGTERM);
         dup2(input, STDIN_FILENO);
         dup2(output, STDOUT_FILENO);
-        dup2(log, STDERR_FILENO);
         if (getppid() == parent) execv("/proc/self/exe", words.data());
         _exit(1);
     }
 
-    void readLog() {
-        while (log_.isReady()) {
-            for (const std::string& line : log_.readLines())
-                if (saysWhyItStopped(line)) lastWords_.push_back(line);
-        }
-    }
-
     std::string name_;
     std::vector<std::string> arguments_;
-    const bool showLog_;
     pid_t process_ = 0;
     int keys_ = -1;
-    LinePipe output_, log_;
+    LinePipe output_;
     std::string awaited_;
     std::optional<std::string> heard_;
-    std::vector<std::string> lastWords_;
 };
 
-/// Keys work at once, without Return, as long as this lives.
-struct Keyboard {
+/// Keys work at once, without Return, as long as this lives; but not in the background, where they are the shell's, and whoever touches
+/// the terminal is stopped.
+class Keyboard {
+public:
     const bool there = isatty(STDIN_FILENO);
-    termios before{};
-    Keyboard() {
-        if (!there) return;
-        tcgetattr(STDIN_FILENO, &before);
-        termios now = before;
+    Keyboard() { takeOver(); }
+    ~Keyboard() {
+        if (usual_ && isOurs()) tcsetattr(STDIN_FILENO, TCSANOW, &*usual_);
+    }
+    bool isOurs() const {
+        const pid_t group = there ? tcgetpgrp(STDIN_FILENO) : 0;
+        return group == getpgrp() || group < 0;  // below 0: there is no shell, or it has gone
+    }
+    /// At the start, and after each Ctrl-Z and `fg`: the shell sets the terminal up for itself.
+    void takeOver() {
+        termios now{};
+        if (!isOurs() || tcgetattr(STDIN_FILENO, &now) || !(now.c_lflag & ICANON)) return;
+        usual_ = now;
         now.c_lflag &= ~tcflag_t(ICANON | ECHO);
         tcsetattr(STDIN_FILENO, TCSANOW, &now);
     }
-    ~Keyboard() {
-        if (there) tcsetattr(STDIN_FILENO, TCSANOW, &before);
-    }
+
+private:
+    std::optional<termios> usual_;
 };
 
 void explainKeys() {
@@ -198,19 +184,25 @@ bool hasMeaning(char key) {
 
 volatile sig_atomic_t interrupted = 0;
 
+std::string outcomeOfTour(bool isComplete) {
+    if (isComplete) return "The tour is complete: all of it worked.";
+    return interrupted ? "The tour was called off." : "Something on the tour went wrong.";
+}
+
 /// Phone, watch and services side by side, until the user ends them or the phone ends by itself.
 class Stage {
 public:
     Stage(const Options& options, const std::string& place, bool showLog)
         : options_(options),
-          phone_("phone", argumentsFor("phone", place), showLog),
-          watch_("watch", argumentsFor("watch", place), showLog),
-          services_("services", argumentsFor("services", place), showLog) {}
+          phone_("phone", argumentsFor("phone", place, showLog)),
+          watch_("watch", argumentsFor("watch", place, showLog)),
+          services_("services", argumentsFor("services", place, showLog)) {}
 
     void run() {
         begin();
         while (phone_.isRunning() || watch_.isRunning() || !ending_) {
             const char key = awaitKey();
+            if (key == 'q') interrupted = 1;
             if (interrupted && !ending_) end();
             for (Part* part : {&phone_, &watch_, &services_}) part->readWhatIsThere();
             if (!ending_) goOn(key);
@@ -222,7 +214,7 @@ public:
     bool isComplete() const { return phone_.status == 0 && watch_.status == 0 && !interrupted; }
 
 private:
-    std::vector<std::string> argumentsFor(const std::string& name, const std::string& place) const {
+    std::vector<std::string> argumentsFor(const std::string& name, const std::string& place, bool showLog) const {
         std::vector<std::string> all;
         if (options_.once)
             all = {"--once", "--home", place + "/" + name};
@@ -232,6 +224,7 @@ private:
             all = {"--home", userHome() + "/.cache/dulm-" + name};
         if (options_.track) all.insert(all.end(), {"--track", *options_.track});
         if (options_.screenshots) all.insert(all.end(), {"--screenshot", *options_.screenshots});
+        if (showLog) all.emplace_back("--log");
         return all;
     }
 
@@ -241,7 +234,8 @@ private:
         if (failed_) return;
         if (takesKeys_) explainKeys();
         watch_.start();
-        if (const auto name = watch_.lineAfter(watchIsListedAs)) phone_.add({"--watch", *name});  // not another home's that is listed, too
+        const auto ownWatch = watch_.lineAfter(watchIsListedAs);  // another home's may be listed, too
+        if (const auto picked = options_.watch ? options_.watch : ownWatch) phone_.add({"--watch", *picked});
         phone_.start();
     }
 
@@ -253,12 +247,12 @@ private:
 
     /// Or whatever else there is to read; then, and after half a second, 0.
     char awaitKey() {
-        std::vector<pollfd> ready{{keyboard_.there ? STDIN_FILENO : -1, POLLIN, 0}};
-        for (const Part* part : {&phone_, &watch_, &services_})
-            for (const int descriptor : part->descriptors()) ready.push_back({descriptor, POLLIN, 0});
+        keyboard_.takeOver();
+        std::vector<pollfd> ready{{keyboard_.isOurs() ? STDIN_FILENO : -1, POLLIN, 0}};
+        for (const Part* part : {&phone_, &watch_, &services_}) ready.push_back({part->descriptor(), POLLIN, 0});
         poll(ready.data(), ready.size(), 500);
         char key = 0;
-        if (ready[0].revents && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
+        if (ready[0].revents && keyboard_.isOurs() && read(STDIN_FILENO, &key, 1) != 1) key = 'q';
         return key;
     }
 
@@ -273,12 +267,12 @@ private:
         const bool windowWasClosed = phone_.status == 0 && !phoneWasStopped_;
         const bool phoneIsGoneForGood = !phone_.isRunning() && (!takesKeys_ || windowWasClosed || phone_.status == cantStart);
         failed_ = phoneIsGoneForGood && phone_.status != 0;
-        if (key == 'q' || phoneIsGoneForGood) end();
+        if (phoneIsGoneForGood) end();
     }
 
     const Options& options_;
     Part phone_, watch_, services_;
-    const Keyboard keyboard_;
+    Keyboard keyboard_;
     const bool takesKeys_ = keyboard_.there && !options_.once;
     bool ending_ = false, failed_ = false, phoneWasStopped_ = false;
 };
@@ -296,16 +290,17 @@ int runBoth(const Options& options, bool showLog) {
         place = folder;
         setenv("DULM_AIR", place.c_str(), 1);
     }
-    std::signal(SIGINT, [](int) { interrupted = 1; });
-    std::signal(SIGTERM, [](int) { interrupted = 1; });
-    std::signal(SIGPIPE, [](int) {});  // a key for one that has just ended
+    const auto interrupt = [](int) { interrupted = 1; };
+    for (const int number : {SIGINT, SIGTERM}) std::signal(number, interrupt);
+    if (std::signal(SIGHUP, interrupt) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // as nohup wants it
+    std::signal(SIGPIPE, [](int) {});                                             // a key for one that has just ended
 
     Stage stage(options, place, showLog);
     stage.run();
     if (!options.once) return stage.hasFailed() ? 1 : 0;
     std::error_code none;
     std::filesystem::remove_all(place, none);
-    say(stage.isComplete() ? "The tour is complete: all of it worked." : "Something on the tour went wrong.");
+    say(outcomeOfTour(stage.isComplete()));
     return stage.isComplete() ? 0 : 1;
 }
 

@@ -39,7 +39,21 @@ start --once
 untilItSays "tour, pairing"
 kill -TERM $command
 wait $command && fail "a tour that was called off counts as complete"
-grep -q "called off" "$place/said" || fail "the tour goes on when it is called off"
+grep -q "tour is called off" "$place/said" && ! grep -q "went wrong" "$place/said" || fail "the tour goes on, or has failed, when it is called off"
+
+timeout 60 "$dulm" --home "$place/home" </dev/null | head -n 1
+[[ ${PIPESTATUS[0]} == 0 ]] || fail "it goes on though nobody reads any more what it says"
+
+start --home "$place/unpaired" --watch "somebody's watch"
+untilItSays "somebody's watch will be picked"
+kill $command
+wait $command
+
+start phone --home "$place/alone"
+untilItSays "will be picked"
+kill $command
+wait $command
+grep -q "dulm\[" "$place/said" && fail "a phone by itself shows its log to whoever hasn't asked for it"
 
 touch "$place/file"
 DULM_AIR=$place/file start --home "$place/home"

@@ -14,7 +14,8 @@ static const char* usage = R"(dulm: the phone side of a smartwatch
   dulm services     only the simulated services; start them before the phone
   dulm gallery      all that screens are made of, in a window
 
-  --once            takes a tour through all that the phone does and ends, with status 0 if all of it worked
+  --once            takes a tour through all that the phone does and ends, with status 0 if all of it worked;
+                    its files go again
   --home FOLDER     keeps all files there, and has a watch and services of its own
   --join FOLDER     shares the watch and the services of that other home
   --watch NAME      pairs that watch where there is no display to pick one from
@@ -65,10 +66,11 @@ int main(int count, char** arguments) {
     if (options.screenshots) options.once = true;
     if (!options.join && part.empty()) options.join = options.home;
     dulm::chooseAir(options.join);
+    if (!part.empty() && !showLog) dulm::hideLog();
     if (part == "phone") return dulm::runPhone(options);
-    if (part == "gallery") return dulm::runGallery(options);
     if (part == "watch") return dulm::runWatch(options);
     if (part == "services") return dulm::runServices(options);
     if (options.screenshots && !keepPicturesOfGallery(*options.screenshots)) return 1;
+    if (part == "gallery") return options.screenshots ? 0 : dulm::runGallery(options);
     return dulm::runBoth(options, showLog);
 }

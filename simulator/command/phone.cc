@@ -115,9 +115,9 @@ static void switchBetweenFrontAndBackground() {
 }
 
 static void showPhone(const std::optional<std::string>& watch) {
-    if (openPhoneWindow([] { endProgram(0); }))
-        return say("the screen shows in a window: the mouse is the finger, Escape goes back, F2 turns the phone");
-    say("there is no display, so nobody sees the screen");
+    const auto opened = openPhoneWindow([] { endProgram(0); });
+    if (opened) return say("the screen shows in a window: the mouse is the finger, Escape goes back, F2 turns the phone");
+    say(opened.error().localizedDescription() + ", so nobody sees the screen");
     if (BXRPairingManager::isPairedToTessalineDevice()) return;
     say((watch ? *watch : "the first watch that the pairing screen lists") + " will be picked");
     while (!BXRPairingManager::isPairedToTessalineDevice() && !programIsEnding()) {
@@ -155,8 +155,9 @@ int runGallery(const Options& options) {
         NSFileManager::defaultManager().useThrowawayHome();
         registerKitClasses();
         showGallery();
-        if (openPhoneWindow([] { endProgram(0); })) return;
-        say("There is no display. --screenshot FOLDER keeps pictures of the gallery.");
+        const auto opened = openPhoneWindow([] { endProgram(0); });
+        if (opened) return;
+        say(opened.error().localizedDescription() + "; --screenshot FOLDER keeps pictures of the gallery");
         endProgram(1);
     });
 }

@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <iostream>
 
 #include "platform/base/encoding.h"
 #include "platform/base/terminal.h"
@@ -22,6 +23,8 @@
 #include "platform/text/region.h"
 
 namespace dulm {
+
+constexpr const char* endedInOrder = "the program has ended in order";  // the last line of its log
 
 struct ProgramEnd : NSObject {
     std::atomic<int> status{-1};
@@ -63,6 +66,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     watch->invalidate();
     close(arriving);
     process.end();
+    if (end.status == 0) note(endedInOrder);
     return end.status;
 }
 
@@ -118,10 +122,32 @@ void chooseAir(const std::optional<std::string>& home) {
 
 void say(const std::string& what) {
     std::printf("%s\n", forTerminal(what).c_str());
-    std::fflush(stdout);
+    if (std::fflush(stdout) != 0 && errno == EPIPE) kill(getpid(), SIGTERM);  // nobody reads it any more, as after `| head`
 }
 
 void note(const std::string& what) { std::fprintf(stderr, "%s\n", forTerminal(what).c_str()); }
+
+/// Another process reads it, as nobody else could tell why this one is gone. The terminal's keys don't reach that.
+void hideLog() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC)) return;
+    const pid_t reader = fork();
+    if (reader == 0) {
+        setsid();
+        dup2(ends[0], STDIN_FILENO);
+        close(ends[1]);
+        std::vector<std::string> reasons;
+        for (std::string line; std::getline(std::cin, line);) {
+            if (line.starts_with("FAILED: ") || line.starts_with("terminate called") || line.starts_with("  what(): "))
+                reasons.push_back(line);
+            if (line == endedInOrder) reasons.clear();  // they were those of a process that it had started
+        }
+        for (const std::string& reason : reasons) say(reason);
+        _exit(0);
+    }
+    if (reader > 0) dup2(ends[1], STDERR_FILENO);
+    for (const int end : ends) close(end);
+}
 
 void whenKeyIsPressed(std::function<void(char)> pressed) {
     struct Keys : NSObject {

@@ -30,6 +30,7 @@ bool occupyAir();
 void chooseAir(const std::optional<std::string>& home);
 void say(const std::string& what);                             // a line in plain words
 void note(const std::string& what);                            // a line that only --log shows
+void hideLog();                                                // but for the lines that tell why the program has stopped itself
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
 
 // The three find each other by notes, in the folder where their sockets lie, too. Nobody else can enter it.

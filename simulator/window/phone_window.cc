@@ -290,17 +290,21 @@ void PhoneWindow::show(const CGRect& part) {
 
 }  // namespace
 
-bool openPhoneWindow(Job whenClosed) {
+Result<> openPhoneWindow(Job whenClosed) {
     livesOn(mainQueue());
+    const std::string name = XDisplayName(nullptr);
+    const auto refused = [](const std::string& why) { return NSError("PhoneWindow", 1, {{NSError::localizedDescriptionKey, why}}); };
+    if (name.empty()) return refused("there is no display");
     Display* display = XOpenDisplay(nullptr);
-    if (!display) return false;
+    if (!display) return refused("the display " + name + " doesn't answer, or refuses this user");
     const int number = DefaultScreen(display);
     const bool takesOurPixels = DefaultDepth(display, number) == 24 && DefaultVisual(display, number)->red_mask == 0xff0000;
-    if (takesOurPixels)
-        Process::current().hold(make<PhoneWindow>(display, std::move(whenClosed)));
-    else
+    if (!takesOurPixels) {
         XCloseDisplay(display);
-    return takesOurPixels;
+        return refused("the display " + name + " doesn't show colours of 24 bits");
+    }
+    Process::current().hold(make<PhoneWindow>(display, std::move(whenClosed)));
+    return {};
 }
 
 }  // namespace dulm
