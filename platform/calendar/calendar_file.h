@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/calendar/event_store.h"
+#include "platform/text/foreign_text.h"
 
 namespace dulm {
 
@@ -8,7 +9,7 @@ struct CalendarFile {
     std::vector<EKEvent> events;
     std::string fault;  // why events don't show, or not when they should; empty where all do
 
-    CalendarFile(const Data& bytes, const std::string& usualTitle, Date start, Date end);
+    CalendarFile(ForeignLines& lines, const std::string& usualTitle, Date start, Date end);
 };
 
 }  // namespace dulm

@@ -66,7 +66,8 @@ static std::string calendarFrom(std::string_view bytes) {
 
 static void read(const std::string& text) {
     const Date start = Date::since1970(1615593600), end = start + 4 * 86400;  // the clocks of New York change in between
-    const CalendarFile file(Data(text), "usual title", start, end);
+    ForeignLines lines(text);
+    const CalendarFile file(lines, "usual title", start, end);
     for (const EKEvent& event : file.events) {
         if (event.endDate < event.startDate) fail("an event ends before it begins: " + text);
         if (event.startDate >= end || event.endDate < start) fail("an event of another time: " + text);

@@ -18,11 +18,6 @@ struct CalendarFolder : NSObject {
 
 }  // namespace
 
-std::string faultOfCalendarFile(const Data& bytes) {
-    const Date now = Date::now();
-    return CalendarFile(bytes, "", now, now + secondsOfDay).fault;
-}
-
 EKEventStore::EKEventStore() { shared<CalendarFolder>(); }
 
 std::string EKEventStore::folder() { return pathAppending(NSFileManager::defaultManager().homeFolder(), "Calendars"); }
@@ -32,10 +27,10 @@ Result<std::vector<EKEvent>> EKEventStore::eventsMatching(Date start, Date end) 
     if (authorizationStatus() != Permissions::Authorized) return found;
     start = std::clamp(start, Date::since1970(0), Date::distantFuture());
     end = std::clamp(end, start, start + longestPeriod);
-    const auto read = readFilesOfKind(folder(), "ics", [&](const std::string& name, const Result<Data>& bytes) {
-        if (!bytes) return;
-        CalendarFile file(*bytes, name.substr(0, name.rfind('.')), start, end);
+    const auto read = readFilesOfKind(folder(), "ics", [&](const std::string& name, ForeignLines& lines) {
+        CalendarFile file(lines, name.substr(0, name.rfind('.')), start, end);
         std::move(file.events.begin(), file.events.end(), std::back_inserter(found));
+        return file.fault;
     });
     if (!read) return read.error();
     return found;

@@ -19,9 +19,6 @@ inline constexpr const char* EKEventStoreChangedNotification = "EKEventStoreChan
 
 inline bool startsEarlier(const EKEvent& a, const EKEvent& b) { return a.startDate < b.startDate; }
 
-/// Why that file's events don't show, or not all of them; empty where they do.
-std::string faultOfCalendarFile(const Data& file);
-
 /// The phone's calendars: the iCalendar files "*.ics" in its folder. Nothing in them repeats by the hour, minute or second: such an event
 /// takes place once. May be used on any thread.
 class EKEventStore : public NSObject {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/base/text.h"
+#include "platform/calendar/calendar_file.h"
 #include "platform/dispatch/testing/patience.h"
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
@@ -200,16 +201,31 @@ TEST_F(EventStoreTest, AFileCostsLittleMoreThanItsLength) {
     }
 }
 
+TEST_F(EventStoreTest, OnlyWhatCannotReachIntoThePeriodIsPassedOver) {
+    std::string calendar = "BEGIN:VCALENDAR\n";
+    for (const char* times : {"DTSTART:19990101T090000\nDTEND:19990101T100000", "DTSTART:20210101T090000\nDTEND:20210313T100000",
+                              "DTSTART:20210101T090000\nDURATION:P80D", "DTSTART:20200313T110000\nRRULE:FREQ=YEARLY",
+                              "DTSTART:20990101T090000\nRDATE:20210314T120000", "DTSTART:20210312T090000\nDTEND:20210312T100000",
+                              "DTSTART:20210315T230000\nDTEND:20210401T100000", "DTSTART:20210401T090000\nDTEND:20210401T100000"})
+        calendar += format("BEGIN:VEVENT\n%@\nBEGIN:VALARM\nTRIGGER:-PT5M\nEND:VALARM\nEND:VEVENT\n", times);
+    keep(calendar + "END:VCALENDAR\n");
+    EXPECT_THAT(times(), ElementsAreArray({"1.09-13.10", "1.09-22.09", "13.11-13.11", "14.12-14.12", "15.23-1.10"}));
+}
+
 TEST_F(EventStoreTest, AFileThatIsNoCalendarHasNoEvents) {
     keep("\xff\xfe BEGIN:VEVENT");
     EXPECT_TRUE(events().empty());
 }
 
 TEST(CalendarFile, SaysWhyItsEventsDontShow) {
-    const auto faultOf = [](const std::string& times) {
+    const auto faultOfFile = [](const std::string& text) {
+        ForeignLines lines(text);
+        return CalendarFile(lines, "", Date::since1970(0), Date::since1970(86400)).fault;
+    };
+    const auto faultOf = [&](const std::string& times) {
         std::string events;
         for (const std::string& time : split(times, " ")) events += "BEGIN:VEVENT\n" + time + "\nEND:VEVENT\n";
-        return faultOfCalendarFile(Data("BEGIN:VCALENDAR\n" + events + "END:VCALENDAR\n"));
+        return faultOfFile("BEGIN:VCALENDAR\n" + events + "END:VCALENDAR\n");
     };
     EXPECT_EQ(faultOf("DTSTART:20210313T090000 DTSTART;VALUE=DATE:20210313"), "");
     EXPECT_EQ(faultOf("DTSTART:20210313T090000 DTSTART:noon SUMMARY:Tea"), "2 of its events have no time that can be read");
@@ -219,8 +235,7 @@ TEST(CalendarFile, SaysWhyItsEventsDontShow) {
     const std::string costly = "DTSTART:16000101\nRRULE:FREQ=DAILY;COUNT=9;BYMONTH=2;BYMONTHDAY=30 ";
     EXPECT_EQ(faultOf(replaceAll(std::string(200, 'x'), "x", costly) + "DTSTART:20210313"),
               "it repeats too much: some of its events show once");
-    for (const char* text : {"", "no", "BEGIN:VEVENT\nEND:VEVENT\n"})
-        EXPECT_EQ(faultOfCalendarFile(Data(std::string(text))), "holds no calendar") << text;
+    for (const char* text : {"", "no", "BEGIN:VEVENT\nEND:VEVENT\n"}) EXPECT_EQ(faultOfFile(text), "holds no calendar") << text;
 }
 
 }  // namespace

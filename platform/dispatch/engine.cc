@@ -1,6 +1,7 @@
 #include "platform/dispatch/engine.h"
 
 #include <linux/futex.h>
+#include <malloc.h>
 #include <sys/epoll.h>
 #include <sys/random.h>
 #include <sys/syscall.h>
@@ -111,6 +112,7 @@ void RealEngine::work() {
     std::thread retiredBefore;
     while (Job body = nextBody(retiredBefore)) body();
     if (retiredBefore.joinable()) retiredBefore.join();
+    malloc_trim(0);  // after work comes rest: the C library keeps what was freed, which may be more than the whole program needs
 }
 
 /// None when the thread has waited long enough, or the engine ends.

@@ -1,6 +1,7 @@
 #include "platform/storage/file_handle.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -9,9 +10,11 @@
 
 namespace dulm {
 
-static constexpr size_t readAtOnce = 1 << 16;
+static constexpr size_t leastAtOnce = 1 << 16;
 
 Result<std::shared_ptr<NSFileHandle>> NSFileHandle::open(const std::string& path, Open how, unsigned mode) {
+    if (const int refusal = how == Open::Reading ? NSFileManager::defaultManager().refusalToRead(path) : 0)
+        return fileError(refusal, path, false);
     const int flags = how == Open::Reading         ? O_RDONLY
                       : how == Open::Updating      ? O_RDWR
                       : how == Open::UpdatingOrNew ? O_RDWR | O_CREAT
@@ -35,15 +38,20 @@ Result<> NSFileHandle::write(std::string_view bytes) {
 }
 
 Result<Data> NSFileHandle::read(size_t atMost) {
-    std::string bytes;
-    for (size_t filled = 0; filled < atMost;) {
-        bytes.resize(filled + std::min(atMost - filled, std::max(readAtOnce, filled)));
+    struct stat status {};
+    ::fstat(descriptor_, &status);
+    const off_t rest = status.st_size - ::lseek(descriptor_, 0, SEEK_CUR);
+    std::string bytes(std::min(atMost, size_t(std::max<off_t>(rest, 0)) + 1), '\0');  // one more, to see the end at once
+    size_t filled = 0;
+    while (filled < atMost) {
+        if (filled == bytes.size()) bytes.resize(std::min(atMost, std::max(leastAtOnce, 2 * filled)));
         const ssize_t got = ::read(descriptor_, bytes.data() + filled, bytes.size() - filled);
-        if (got < 0 && errno != EINTR) return fileError(errno, path_, false);
-        filled += size_t(std::max<ssize_t>(got, 0));
-        bytes.resize(filled);
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return fileError(errno, path_, false);
         if (got == 0) break;
+        filled += size_t(got);
     }
+    bytes.resize(filled);
     return Data(std::move(bytes));
 }
 

@@ -16,8 +16,11 @@
 #include "platform/base/text.h"
 #include "platform/storage/cocoa_error.h"
 #include "platform/storage/damaged_files.h"
+#include "platform/storage/file_handle.h"
 #include "platform/storage/last_refusal.h"
+#include "platform/system/notification_center.h"
 #include "platform/system/process_info.h"
+#include "platform/text/foreign_text.h"
 
 namespace dulm {
 
@@ -183,25 +186,15 @@ bool NSFileManager::isFolder(const std::string& path) {
 }
 
 Result<Data> NSFileManager::read(const std::string& path) {
+    const auto file = NSFileHandle::open(path, NSFileHandle::Open::Reading);
+    return file ? (*file)->read() : file.error();
+}
+
+int NSFileManager::refusalToRead(const std::string& path) {
     std::unique_lock guard(mutex_);
     const auto fault = readFault_;
     guard.unlock();
-    if (const int refused = fault ? fault(path) : 0) return fileError(refused, path, false);
-    const Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
-    struct stat status;
-    if (file.number < 0 || ::fstat(file.number, &status) != 0) return fileError(errno, path, false);
-    std::string bytes(size_t(std::max<off_t>(status.st_size, 0)) + 1, '\0');  // one more, to see the end at once
-    size_t filled = 0;
-    for (;;) {
-        const ssize_t got = ::read(file.number, bytes.data() + filled, bytes.size() - filled);
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return fileError(errno, path, false);
-        if (got == 0) break;
-        filled += size_t(got);
-        if (filled == bytes.size()) bytes.resize(bytes.size() * 2);
-    }
-    bytes.resize(filled);
-    return Data(std::move(bytes));
+    return fault ? fault(path) : 0;
 }
 
 int NSFileManager::writeAll(int descriptor, std::string_view bytes, const std::string& path) {
@@ -386,8 +379,9 @@ void NSFileManager::setReadFault(std::function<int(const std::string&)> fault) {
 }
 
 Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
-                         const std::function<void(const std::string&, const Result<Data>&)>& take) {
+                         const std::function<std::string(const std::string&, ForeignLines&)>& faultOf) {
     constexpr off_t largest = 256 << 20;  // people keep pictures in their contacts
+    constexpr size_t readAtOnce = 1 << 16;
     auto& manager = NSFileManager::defaultManager();
     if (!manager.exists(folder)) return {};
     const auto names = manager.list(folder);
@@ -397,12 +391,19 @@ Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
         const std::string path = pathAppending(folder, name);
         struct stat status;
         if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;  // links lead nowhere, and pipes never end
-        const auto bytes = status.st_size > largest ? fileError(EFBIG, path, false) : manager.read(path);
-        const int64_t fault = bytes.error().code();
-        const bool isItsOwn =
-            fault == NSFileManager::ReadNoPermission || fault == NSFileManager::ReadNoSuchFile || fault == NSFileManager::ReadTooLarge;
-        if (!bytes && !isItsOwn) return bytes.error();
-        take(name, bytes);
+        const auto file = status.st_size > largest ? fileError(EFBIG, path, false) : NSFileHandle::open(path, NSFileHandle::Open::Reading);
+        const int64_t refusal = file.error().code();
+        const bool isItsOwn = refusal == NSFileManager::ReadNoPermission || refusal == NSFileManager::ReadNoSuchFile ||
+                              refusal == NSFileManager::ReadTooLarge;
+        if (!file && !isItsOwn) return file.error();
+        std::string fault = file.error().localizedDescription();
+        if (file) {
+            Result<Data> bytes = Data();
+            ForeignLines lines([&] { return (bytes = (*file)->read(readAtOnce)).valueOr({}); });
+            fault = faultOf(name, lines);
+            if (!bytes) return bytes.error();
+        }
+        NSNotificationCenter::defaultCenter().post(UsersFileWasReadNotification, nullptr, {{"path", path}, {"fault", fault}});
     }
     return {};
 }

@@ -12,6 +12,8 @@
 
 namespace dulm {
 
+class ForeignLines;
+
 // Classes of protection. The files are as safe as the disk below them: the attribute is kept for those who ask for it.
 inline constexpr const char* NSFileProtectionNone = "NSFileProtectionNone";
 inline constexpr const char* NSFileProtectionComplete = "NSFileProtectionComplete";
@@ -96,12 +98,13 @@ public:
     /// For tests: asked before every write of bytes, also through file handles and streams. What it answers, if not 0, is
     /// the system's error number (such as ENOSPC) with which the write fails.
     void setWriteFault(std::function<int(const std::string& path)> fault);
-    void setReadFault(std::function<int(const std::string& path)> fault);  // the same for files that are read as a whole
+    void setReadFault(std::function<int(const std::string& path)> fault);  // the same before a file is opened to read it
 
 private:
     friend class NSFileHandle;
     std::string folder(const char* name);
-    int writeAll(int descriptor, std::string_view bytes, const std::string& path);  // an error number, 0 when all is written
+    int refusalToRead(const std::string& path);                                     // an error number, 0 when nothing speaks against it
+    int writeAll(int descriptor, std::string_view bytes, const std::string& path);  // the same, 0 when all is written
 
     const bool simulated_;
     std::mutex mutex_;  // guards what follows
@@ -116,11 +119,14 @@ private:
 NSError fileError(int errorNumber, const std::string& path, bool writing);
 
 std::string makeTemporaryFolder();
-/// Gives the files of a folder that have that extension, one after the other by name; none where there is no such folder. One that is
-/// locked, has just gone or is too large for memory comes as an error, and the others still come. What any file may meet for a moment, such
-/// as a busy disk, ends it instead: what a file held before isn't gone.
+/// Gives the files of a folder that have that extension, one after the other by name; none where there is no such folder. `faultOf` reads
+/// one, and says why not all of it means something. One that is locked, has just gone or is larger than anybody's is left out, and the
+/// others still come. What any file may meet for a moment, such as a busy disk, ends it instead: what a file held before isn't gone.
 Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
-                         const std::function<void(const std::string& name, const Result<Data>& bytes)>& take);
+                         const std::function<std::string(const std::string& name, ForeignLines& lines)>& faultOf);
+/// Posted for each of them, on the reading thread, with its "path" and its "fault": why it wasn't read, or not all of it; empty when it
+/// was.
+inline constexpr const char* UsersFileWasReadNotification = "UsersFileWasReadNotification";
 std::string pathAppending(const std::string& folder, const std::string& name);  // one "/" between them
 std::string parentOfPath(std::string_view path);                                // "/a" of "/a/b.txt"; "." where there is no folder
 std::string lastPathComponent(std::string_view path);                           // "b.txt"

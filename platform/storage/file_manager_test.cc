@@ -11,6 +11,8 @@
 #include "platform/storage/output_stream.h"
 #include "platform/storage/testing/folder.h"
 #include "platform/storage/testing/limits.h"
+#include "platform/system/notification_center.h"
+#include "platform/text/foreign_text.h"
 
 namespace dulm {
 namespace {
@@ -180,14 +182,20 @@ TEST_F(FileManager, NoSingleFileHidesTheOthersOfItsKind) {
     put(at("kept/claims.ics"), "");
     std::filesystem::resize_file(at("kept/claims.ics"), uint64_t(100) << 30);
     std::string found;
+    NSNotificationCenter::defaultCenter().addObserver(&files, UsersFileWasReadNotification, nullptr, [&](const NSNotification& read) {
+        const Value file(read.userInfo);
+        found += lastPathComponent(file["path"].string()) + (file["fault"].string().empty() ? "" : " isn't read") + "; ";
+    });
     const auto readAll = [&] {
         found.clear();
-        return readFilesOfKind(at("kept"), "ics", [&](const std::string& name, const Result<Data>& bytes) {
-            found += name + (bytes ? "=" + bytes->string() : " isn't read") + "; ";
+        return readFilesOfKind(at("kept"), "ics", [&](auto&, ForeignLines& lines) {
+            lines.append(found);
+            found += "=";
+            return "";
         });
     };
     EXPECT_TRUE(readAll());
-    EXPECT_EQ(found, "b.ics=b; claims.ics isn't read; ");
+    EXPECT_EQ(found, "b=b.ics; claims.ics isn't read; ");
 
     put(at("kept/a.ics"), "a");
     const std::pair<int, bool> errors[] = {{EACCES, true},  {EPERM, true},   {ENOENT, true}, {EMFILE, false},
@@ -195,7 +203,7 @@ TEST_F(FileManager, NoSingleFileHidesTheOthersOfItsKind) {
     for (const auto& [error, isOfThisFileAlone] : errors) {
         files.setReadFault([error = error](const std::string& path) { return path.ends_with("a.ics") ? error : 0; });
         EXPECT_EQ(bool(readAll()), isOfThisFileAlone) << error;
-        EXPECT_EQ(found, isOfThisFileAlone ? "a.ics isn't read; b.ics=b; claims.ics isn't read; " : "") << error;
+        EXPECT_EQ(found, isOfThisFileAlone ? "a.ics isn't read; b=b.ics; claims.ics isn't read; " : "") << error;
     }
 }
 

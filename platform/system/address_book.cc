@@ -47,49 +47,52 @@ std::string foreignLetterSet(std::string_view head) {
     return "";
 }
 
-/// "item1.TEL;TYPE=cell:+1 555" is TEL and "+1 555".
+/// "item1.TEL;TYPE=cell:+1 555" is "tel" and "+1 555".
 struct VCardLine {
-    std::string name, value;
+    std::string name;
+    std::string_view head, written;
 
-    explicit VCardLine(std::string_view line) {
-        const std::string_view head = headOfVCardLine(line);
+    explicit VCardLine(std::string_view line) : head(headOfVCardLine(line)) {
         if (head.size() == line.size()) return;
-        const std::string_view withGroup = head.substr(0, head.find(';')), written = line.substr(head.size() + 1);
+        const std::string_view withGroup = head.substr(0, head.find(';'));
         name = lowercaseAscii(withGroup.substr(withGroup.rfind('.') + 1));
-        const std::string bytes = isQuotedPrintable(line) ? bytesFromQuotedPrintable(written) : std::string(written);
-        const std::string letterSet = foreignLetterSet(head);
-        value = letterSet.empty() ? textFromUtf8OrLatin1(bytes) : textFromWeb(bytes, letterSet);
+        written = line.substr(head.size() + 1);
     }
 
-    /// The first two of what stands between semicolons, unescaped.
-    std::array<std::string, 2> parts() const {
-        std::array<std::string, 2> first;
-        size_t part = 0;
-        for (size_t i = 0; i < value.size() && part < first.size(); ++i) {
-            if (value[i] == ';')
-                ++part;
-            else if (value[i] != '\\' || ++i == value.size())
-                first[part] += value[std::min(i, value.size() - 1)];
-            else
-                first[part] += value[i] == 'n' || value[i] == 'N' ? '\n' : value[i];
-        }
-        return first;
+    bool is(std::string_view itsName, std::string_view value) const {
+        return name == itsName && equalIgnoringAsciiCase(trim(written), value);
+    }
+
+    std::string value() const {
+        const std::string bytes = isQuotedPrintable(head) ? bytesFromQuotedPrintable(written) : std::string(written);
+        const std::string letterSet = foreignLetterSet(head);
+        return letterSet.empty() ? textFromUtf8OrLatin1(bytes) : textFromWeb(bytes, letterSet);
     }
 };
 
-std::vector<std::string> unfoldedVCardLines(std::string_view file) {
-    std::vector<std::string> lines(1);
-    for (std::string& line : split(withoutByteOrderMark(file), "\n")) {
-        if (line.ends_with('\r')) line.pop_back();
-        std::string& last = lines.back();
-        if (last.ends_with('=') && isQuotedPrintable(last))
-            last.replace(last.size() - 1, 1, line);
-        else if (line.starts_with(' ') || line.starts_with('\t'))
-            last += line.substr(1);
+/// The first two of what stands between semicolons, unescaped.
+std::array<std::string, 2> partsOfVCardValue(std::string_view value) {
+    std::array<std::string, 2> first;
+    size_t part = 0;
+    for (size_t i = 0; i < value.size() && part < first.size(); ++i) {
+        if (value[i] == ';')
+            ++part;
+        else if (value[i] != '\\' || ++i == value.size())
+            first[part] += value[std::min(i, value.size() - 1)];
         else
-            lines.push_back(std::move(line));
+            first[part] += value[i] == 'n' || value[i] == 'N' ? '\n' : value[i];
     }
-    return lines;
+    return first;
+}
+
+bool appendVCardLine(ForeignLines& file, std::string& line) {
+    if (!file.append(line)) return false;
+    for (bool goesOn = true; goesOn;) {
+        const bool isCut = line.ends_with('=') && isQuotedPrintable(line);
+        if (isCut) line.pop_back();
+        goesOn = isCut ? file.append(line) : file.appendFolded(line);
+    }
+    return true;
 }
 
 /// Numbers that follow from who it is. Among thousands of people two would now and then get the same: the later one takes the next.
@@ -109,49 +112,60 @@ private:
     std::map<int32_t, std::string> owners_;
 };
 
-ABPerson personOfVCard(const std::vector<std::string>& lines, VCardRecordIDs& ids) {
+struct VCard {
     ABPerson person;
-    std::string identity = join(lines, "\n"), formattedName, organization;
-    for (const std::string& text : lines) {
-        const VCardLine line(text);
-        const auto parts = line.parts();
-        if (parts[0].empty() && parts[1].empty()) continue;
-        if (line.name == "uid") identity = line.value;
+    std::string identity, lines, formattedName, organization;
+
+    void add(const std::string& text, const VCardLine& line) {
+        lines += text + '\n';
+        static const std::set<std::string> known{"uid", "fn", "org", "n", "tel", "email"};  // not the photo, which is longer than all else
+        if (!known.contains(line.name)) return;
+        const std::string value = line.value();
+        const auto parts = partsOfVCardValue(value);
+        if (parts[0].empty() && parts[1].empty()) return;
+        if (line.name == "uid") identity = value;
         if (line.name == "fn") formattedName = parts[0];
         if (line.name == "org") organization = parts[0];
         if (line.name == "n") std::tie(person.lastName, person.firstName) = std::pair(parts[0], parts[1]);
         if (line.name == "tel") person.phoneNumbers.push_back(parts[0].starts_with("tel:") ? parts[0].substr(4) : parts[0]);
         if (line.name == "email") person.emailAddresses.push_back(parts[0]);
     }
-    if (person.firstName.empty() && person.lastName.empty()) person.firstName = formattedName.empty() ? organization : formattedName;
-    person.recordID = ids.of(identity);
-    return person;
-}
 
-/// Version 2.1 writes the card of somebody's assistant right into theirs: "AGENT:", and then that card, on the same line or the next.
-bool beginsCardOfAgent(const std::string& line, const std::vector<std::string>& linesBefore) {
-    const VCardLine own(line);
-    if (own.name != "begin") return own.name == "agent";
-    const VCardLine before(linesBefore.empty() ? "" : linesBefore.back());
-    return before.name == "agent" && trim(before.value).empty();
-}
-
-// Not by a library: the small ones give up on a whole file at one quoted parameter, and the sound ones bring a desktop along.
-void addPeopleOfVCards(std::string_view text, VCardRecordIDs& ids, std::vector<ABPerson>& people) {
-    std::vector<std::vector<std::string>> cards;  // the one that is open, and those around it
-    for (std::string& line : unfoldedVCardLines(text)) {
-        const std::string lowercase = lowercaseAscii(trim(line));
-        const bool isAgents = !cards.empty() && lowercase.ends_with("begin:vcard") && beginsCardOfAgent(line, cards.back());
-        if (isAgents || lowercase == "begin:vcard") {
-            if (!isAgents) cards.clear();
-            cards.emplace_back();
-        } else if (!cards.empty() && lowercase == "end:vcard") {
-            if (cards.size() == 1) people.push_back(personOfVCard(cards.back(), ids));
-            cards.pop_back();
-        } else if (!cards.empty()) {
-            cards.back().push_back(std::move(line));
-        }
+    ABPerson finish(VCardRecordIDs& ids) {
+        if (person.firstName.empty() && person.lastName.empty()) person.firstName = formattedName.empty() ? organization : formattedName;
+        person.recordID = ids.of(identity.empty() ? std::string_view(lines).substr(0, lines.size() - 1) : identity);
+        return std::move(person);
     }
+};
+
+/// Says why not all can be read. Not by a library: the small ones give up on a whole file at one quoted parameter, and the sound ones bring
+/// a desktop along.
+std::string addPeopleOfVCards(ForeignLines& file, VCardRecordIDs& ids, std::vector<ABPerson>& people) {
+    VCard card;
+    const size_t before = people.size();
+    size_t begun = 0;
+    // Version 2.1 writes the card of somebody's assistant right into theirs: "AGENT:", and then that card, on the same line or the next.
+    int depth = 0;
+    bool isAgentNext = false;
+    for (std::string text; appendVCardLine(file, text); text.clear()) {
+        const VCardLine line(text);
+        const bool begins = line.is("begin", "vcard");
+        if (depth > 0 && ((begins && isAgentNext) || line.is("agent", "begin:vcard"))) {
+            ++depth;
+        } else if (begins) {
+            card = {};
+            depth = 1;
+            ++begun;
+        } else if (depth > 0 && line.is("end", "vcard")) {
+            if (--depth == 0) people.push_back(card.finish(ids));
+        } else if (depth == 1) {
+            card.add(text, line);
+        }
+        isAgentNext = line.is("agent", "");
+    }
+    const size_t unread = begun - (people.size() - before);
+    if (begun == 0) return "holds no vCard";
+    return unread > 0 ? format("%tu of its %tu vCards can't be read", unread, begun) : "";
 }
 
 }  // namespace
@@ -159,7 +173,8 @@ void addPeopleOfVCards(std::string_view text, VCardRecordIDs& ids, std::vector<A
 std::vector<ABPerson> peopleOfVCards(std::string_view text) {
     std::vector<ABPerson> people;
     VCardRecordIDs ids;
-    addPeopleOfVCards(text, ids, people);
+    ForeignLines lines(text);
+    addPeopleOfVCards(lines, ids, people);
     return people;
 }
 
@@ -169,9 +184,7 @@ Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
     std::vector<ABPerson> people;
     if (authorizationStatus() != Permissions::Authorized) return people;
     VCardRecordIDs ids;
-    const auto read = readFilesOfKind(folder(), "vcf", [&](auto&, const Result<Data>& bytes) {
-        if (bytes) addPeopleOfVCards(bytes->view(), ids, people);
-    });
+    const auto read = readFilesOfKind(folder(), "vcf", [&](auto&, auto& lines) { return addPeopleOfVCards(lines, ids, people); });
     if (!read) return read.error();
     return people;
 }

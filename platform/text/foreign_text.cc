@@ -10,13 +10,61 @@
 
 namespace dulm {
 
-std::string withoutByteOrderMark(std::string_view file) {
-    if (file.starts_with("\xef\xbb\xbf")) return std::string(file.substr(3));
-    if (!file.starts_with("\xff\xfe") && !file.starts_with("\xfe\xff")) return std::string(file);
-    const size_t high = file[0] == '\xff' ? 1 : 0;
+static bool isMarkedAsUtf16(std::string_view bytes) { return bytes.starts_with("\xff\xfe") || bytes.starts_with("\xfe\xff"); }
+
+static std::string textFromMarkedUtf16(std::string_view bytes) {
+    const size_t high = bytes[0] == '\xff' ? 1 : 0;
     std::u16string units;
-    for (size_t at = 2; at + 1 < file.size(); at += 2) units += char16_t(uint8_t(file[at + high]) << 8 | uint8_t(file[at + 1 - high]));
+    for (size_t at = 2; at + 1 < bytes.size(); at += 2) units += char16_t(uint8_t(bytes[at + high]) << 8 | uint8_t(bytes[at + 1 - high]));
     return utf8FromUtf16(units);
+}
+
+ForeignLines::ForeignLines(std::string_view file)
+    : ForeignLines([rest = Data(std::string(file))]() mutable { return std::exchange(rest, {}); }) {}
+
+ForeignLines::ForeignLines(std::function<Data()> readOn) : readOn_(std::move(readOn)), bytes_(readOn_().view()) {
+    if (isMarkedAsUtf16(bytes_)) mark_ = bytes_.substr(0, 2);
+    const auto written = [&](char letter) {
+        return mark_.empty() ? std::string{letter} : mark_[0] == '\xff' ? std::string{letter, '\0'} : std::string{'\0', letter};
+    };
+    const bool endsAsOnOldMachines = bytes_.find(written('\n')) == bytes_.npos && bytes_.find(written('\r')) != bytes_.npos;
+    lineEnd_ = written(endsAsOnOldMachines ? '\r' : '\n');
+    at_ = bytes_.starts_with("\xef\xbb\xbf") ? 3 : mark_.size();
+    findNext();
+}
+
+size_t ForeignLines::findEnd(size_t from) const {
+    size_t end = bytes_.find(lineEnd_, from);
+    while (end != bytes_.npos && (end - at_) % lineEnd_.size() != 0) end = bytes_.find(lineEnd_, end + 1);  // halves of two letters
+    return end;
+}
+
+void ForeignLines::findNext() {
+    size_t end = findEnd(at_);
+    while (end == bytes_.npos) {
+        bytes_.erase(0, std::exchange(at_, 0));
+        const size_t known = bytes_.size();
+        bytes_ += readOn_().view();
+        end = bytes_.size() == known ? known : findEnd(known);
+        hasNext_ = !bytes_.empty();
+    }
+    next_.assign(bytes_, at_, end - at_);
+    if (!mark_.empty()) next_ = textFromMarkedUtf16(mark_ + next_);
+    if (next_.ends_with('\r')) next_.pop_back();
+    at_ = end + lineEnd_.size();
+}
+
+bool ForeignLines::append(std::string& text) {
+    if (!hasNext_) return false;
+    text += next_;
+    findNext();
+    return true;
+}
+
+bool ForeignLines::appendFolded(std::string& text) {
+    if (!next_.starts_with(' ') && !next_.starts_with('\t')) return false;
+    next_.erase(0, 1);
+    return append(text);
 }
 
 std::string textFromUtf8OrLatin1(std::string_view bytes) {
@@ -87,8 +135,6 @@ static bool looksLikeUtf8(std::string_view bytes) {
     return letters >= faults;
 }
 
-static bool isMarkedAsUtf16(std::string_view bytes) { return bytes.starts_with("\xff\xfe") || bytes.starts_with("\xfe\xff"); }
-
 std::string letterSetOfWebText(std::string_view bytes, const std::string& announced) {
     if (isMarkedAsUtf16(bytes)) return "utf-16";
     if (bytes.starts_with("\xef\xbb\xbf")) return "utf-8";
@@ -98,7 +144,7 @@ std::string letterSetOfWebText(std::string_view bytes, const std::string& announ
 }
 
 std::string textFromWeb(std::string_view bytes, const std::string& announced) {
-    if (isMarkedAsUtf16(bytes)) return withoutByteOrderMark(bytes);
+    if (isMarkedAsUtf16(bytes)) return textFromMarkedUtf16(bytes);
     const std::string set = letterSetOfWebText(bytes, announced);
     if (bytes.starts_with("\xef\xbb\xbf")) bytes.remove_prefix(3);
     if (set == "utf-8" && isValidUtf8(bytes)) return std::string(bytes);

@@ -1,13 +1,34 @@
 #pragma once
+#include <functional>
 #include <string>
 #include <string_view>
+
+#include "platform/base/data.h"
 
 namespace dulm {
 
 // For files that other programs have written, and that don't say how their texts are encoded.
 
-/// The file's content without its byte-order mark; what that marks as UTF-16 becomes UTF-8.
-std::string withoutByteOrderMark(std::string_view file);
+/// The lines of a file, whatever ends them there: a long file takes no more memory than its longest line. What it marks as UTF-16 becomes
+/// UTF-8; any other letters stay as they are.
+class ForeignLines {
+public:
+    explicit ForeignLines(std::function<Data()> readOn);  // gives the next bytes of the file, an even number but at its end; then none
+    explicit ForeignLines(std::string_view file);
+
+    bool append(std::string& text);  // the next line; false when there is none
+    bool appendFolded(
+        std::string& text);  // the same if that goes on with the one before, as in calendars and cards: without its first blank
+
+private:
+    void findNext();
+    size_t findEnd(size_t from) const;
+
+    const std::function<Data()> readOn_;
+    std::string bytes_, mark_, lineEnd_, next_;
+    size_t at_ = 0;  // where the line after the next one begins
+    bool hasNext_ = true;
+};
 
 /// Always UTF-8: bytes that aren't are read as Latin-1, with the quotes and dashes that Windows adds to it, and those beside them stay what
 /// they are.

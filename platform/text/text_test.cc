@@ -190,6 +190,24 @@ TEST(StringsTable, OfTheProgramInTheUsersLanguage) {
 }
 
 // The library has names for the first three, and no letters.
+TEST(ForeignText, LinesAreTheSameHoweverTheFileComes) {
+    std::string littleFirst = "\xff\xfe", bigFirst = "\xfe\xff";
+    for (const char16_t unit :
+         std::u16string(u"N:\u010a\U0001f600\u0a00\r\n ller\r\nend")) {  // three with bytes of line ends or half a letter
+        littleFirst += {char(unit), char(unit >> 8)};
+        bigFirst += {char(unit >> 8), char(unit)};
+    }
+    const std::string name = "N:\u010a\U0001f600\u0a00";
+    for (const std::string& file : {name + "\r\n ller\r\nend", "\xef\xbb\xbf" + name + "\n\tller\nend\n", littleFirst, bigFirst})
+        for (const size_t atOnce : {4, 10, 1000}) {
+            ForeignLines lines([&, at = size_t(0)]() mutable { return Data(file).subdata(std::exchange(at, at + atOnce), atOnce); });
+            std::string first, second, none;
+            EXPECT_TRUE(lines.append(first) && lines.appendFolded(first) && !lines.appendFolded(first) && lines.append(second));
+            EXPECT_EQ(first + "|" + second, name + "ller|end") << atOnce;
+            EXPECT_FALSE(lines.append(none) || lines.appendFolded(none));
+        }
+}
+
 TEST(ForeignText, LetterSetThatCannotBeReadIsIgnored) {
     const std::string endless = replaceAll(std::string(100'000, 'x'), "x", "x-");
     for (const std::string& name : {std::string("iso-8859-16"), std::string("MacThai"), std::string("x-mac-thai"), endless}) {

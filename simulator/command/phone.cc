@@ -94,6 +94,17 @@ static void reportOnTheLink() {
     });
 }
 
+/// What can't be read of the user's own calendars and contacts would be missing without a word.
+static void reportOnOwnFiles() {
+    NSNotificationCenter::defaultCenter().addObserver(UsersFileWasReadNotification, nullptr, mainQueue(),
+                                                      [told = std::map<std::string, std::string>()](const NSNotification& read) mutable {
+                                                          const Value file(read.userInfo);
+                                                          const std::string path = file["path"].string(), fault = file["fault"].string();
+                                                          if (std::exchange(told[path], fault) != fault && !fault.empty())
+                                                              say(path + ": " + fault);
+                                                      });
+}
+
 /// Whoever looks at the window is told there, or the button that they have pressed would seem dead.
 static void reportOnOpenedAddresses(bool onScreen) {
     const auto report = [onScreen](const NSNotification& opened) {
@@ -133,9 +144,9 @@ int runPhone(const Options& options) {
         giveSample("Friends.vcf", ABAddressBook::folder());
         leadPhoneToServices();
         trustConfigurationOfServices();
+        reportOnOwnFiles();
         launchApplication();
         showSystemWindows();
-        reportOnOwnFiles();
         reportOnTheLink();
         reportOnOpenedAddresses(!options.once);
 

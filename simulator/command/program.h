@@ -42,8 +42,6 @@ inline constexpr int cantStart = 2;         // the phone's exit status when anot
 inline constexpr const char* servicesAreAnswering = "answering on this machine";  // what they say once they can be found
 inline constexpr const char* watchIsListedAs = "switched on; a phone that looks for a watch lists it as ";  // and then its name
 
-void reportOnOwnFiles();  // own_files.cc: of the phone's calendars and contacts, which it can't read; now and when they change
-
 int runPhone(const Options& options);               // phone.cc
 int runGallery(const Options& options);             // phone.cc
 int runWatch(const Options& options);               // watch.cc

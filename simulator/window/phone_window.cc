@@ -1,11 +1,8 @@
 #include "simulator/window/phone_window.h"
 
 #include <cairo.h>
-#include <malloc.h>
 
 #include "platform/base/text.h"
-#include "platform/system/application.h"
-#include "platform/system/notification_center.h"
 #include "platform/ui/display_link.h"
 #include "platform/ui/keyboard.h"
 #include "simulator/window/mouse_finger.h"
@@ -21,7 +18,6 @@ namespace {
 
 constexpr double mostOfDisplay = 0.92;    // of its height, at first
 constexpr double smallestZoom = 1.0 / 3;  // where one can still guess what is on it
-constexpr Duration restsAfter = 5s;       // without a touch
 
 class PhoneWindow : public NSObject {
 public:
@@ -41,7 +37,6 @@ private:
     void handleButton(const XButtonEvent& event);
     void handleKey(XKeyEvent& event);
     void goBack();
-    void restLater();
     void scheduleFrame();
     void drawFrame();
     void show(const CGRect& part);
@@ -56,7 +51,6 @@ private:
     XIM inputMethod_ = nullptr;
     XIC input_ = nullptr;
     std::shared_ptr<DescriptorWatch> watch_;
-    std::shared_ptr<Timer> rest_;
     CGSize size_;        // of the phone's screen, in points
     CGSize windowSize_;  // in pixels
     double zoom_ = 1;    // pixels of the window in a point
@@ -76,8 +70,6 @@ void PhoneWindow::didMake() {
     create();
     watch_ = mainQueue()->whenReadable(ConnectionNumber(display_), weakly(this, [this] { readEvents(); }));
     screen_.whenChanged(this, [this] { scheduleFrame(); });
-    NSNotificationCenter::defaultCenter().addObserver(this, UIApplicationDidEnterBackgroundNotification, nullptr,
-                                                      [this](const NSNotification&) { restLater(); });
     readEvents();
 }
 
@@ -145,7 +137,6 @@ void PhoneWindow::readEvents() {
 }
 
 void PhoneWindow::handle(XEvent& event) {
-    if (event.type == ButtonRelease || event.type == KeyPress) restLater();
     switch (event.type) {
         case Expose:
             isExposed_ = true;
@@ -226,12 +217,6 @@ void PhoneWindow::goBack() {
     if (leadsBack == elements.end()) return;
     finger_->press((*leadsBack)->accessibilityFrame().center());
     finger_->release();
-}
-
-/// Screens draw into large pieces of memory, and the C library keeps what was freed: more than the whole program needs while it rests.
-void PhoneWindow::restLater() {
-    if (rest_) rest_->invalidate();
-    rest_ = mainQueue()->after(restsAfter, [] { malloc_trim(0); });
 }
 
 // Out

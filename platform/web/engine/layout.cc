@@ -1,7 +1,5 @@
 #include "platform/web/engine/layout.h"
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <set>
 
@@ -19,7 +17,6 @@ namespace dulm {
 
 constexpr double buttonPadding = 12, checkSide = 22, fieldHeight = 32;
 constexpr size_t mostStepsToSearch = 30'000'000;
-constexpr Duration longLayout = 200ms;  // worth a moment to give memory back to the phone
 
 bool isWebControl(const WebNode& node) {
     return node.isField() && (node.tag != "input" || !equalIgnoringAsciiCase(node.attributeOr("type"), "hidden"));
@@ -274,11 +271,7 @@ std::shared_ptr<WebLayout> WebLayout::makePlain(WebDocument& document, const NSU
 
 void WebLayout::letGo(std::shared_ptr<WebLayout> layout) {
     if (!layout) return;
-    Process::current().background->async([layout = std::move(layout)]() mutable {
-        const bool isLong = layout->took > longLayout;
-        layout = nullptr;
-        if (isLong) malloc_trim(0);
-    });
+    Process::current().background->async([layout = std::move(layout)]() mutable { layout = nullptr; });
 }
 
 CGRect WebLayout::frameOf(const WebNode& node) const {
@@ -317,7 +310,6 @@ std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& d
         layout->layOut();
     } catch (const PageWork::TooMuch&) { return nullptr; }
     layout->took = Process::current().engine.now() - begin;
-    if (layout->took > longLayout) malloc_trim(0);  // each word had a text of its own
     return layout;
 }
 

@@ -28,7 +28,7 @@ public:
                                            WebResources& resources);
     /// Of a page that asks for too much: its text can still be read.
     static std::shared_ptr<WebLayout> makePlain(WebDocument& document, const NSURL& url, CGSize view, WebResources& resources);
-    /// That of a long page takes a while to go, so it goes elsewhere, and its memory goes back to the phone.
+    /// That of a long page takes a while to go, so it goes elsewhere.
     static void letGo(std::shared_ptr<WebLayout> layout);
     explicit WebLayout(std::shared_ptr<WebDocument> page) : page(std::move(page)) {}
     virtual ~WebLayout() = default;
