@@ -203,11 +203,11 @@ void ULRBLEScanner::finishScanning() {
     stopListening();
 }
 
-NSError ULRBLEScanner::abortScanning() {
+Result<> ULRBLEScanner::abortScanning() {
     if (!isScanning()) return {};
     return workThread_->performSynchronousErrorBlock([this] {
         discardScan();
-        return NSError();
+        return Result<>();
     });
 }
 

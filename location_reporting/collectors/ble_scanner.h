@@ -30,7 +30,7 @@ public:
     void startScanning();
     bool isScanning() const { return state_ != State::Idle; }
     bool stopScanningEarly();  // false, and the scan goes on, in its first 7 seconds
-    NSError abortScanning();   // delivers nothing; waits for the work thread
+    Result<> abortScanning();  // delivers nothing; waits for the work thread
     void updateMonitorState() override;
 
     void centralManagerDidUpdateState(ULRBluetoothManager& manager) override;

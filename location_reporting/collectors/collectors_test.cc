@@ -83,7 +83,7 @@ TEST(BasicCollector, WhatCutsARunShortDecidesWhetherItsFixIsReported) {
     const std::pair<void (*)(CollectingWorld&, Collector&), size_t> cases[] = {
         {[](CollectingWorld& world, Collector&) { world.service.fail(kCLErrorDenied); }, 1},
         {[](CollectingWorld& world, Collector&) { world.service.setAuthorization(kCLAuthorizationStatusAuthorizedWhenInUse); }, 1},
-        {[](CollectingWorld&, Collector& collector) { EXPECT_FALSE(collector.abortCollecting()); }, 0},
+        {[](CollectingWorld&, Collector& collector) { EXPECT_TRUE(collector.abortCollecting()); }, 0},
         {[](CollectingWorld& world, Collector&) { world.run(5s); }, 0},  // the background time runs out
     };
     for (auto& [cut, reported] : cases) {

@@ -67,10 +67,10 @@ void ULRLocationCollector::handOut(const ULRLocations& locations, ULRCollectorSt
 
 // Ending early
 
-NSError ULRLocationCollector::abortCollecting() {
+Result<> ULRLocationCollector::abortCollecting() {
     return workThread_->performSynchronousErrorBlock([this] {
         abortRun();
-        return NSError();
+        return Result<>();
     });
 }
 

@@ -25,7 +25,7 @@ public:
     static constexpr bool makesLocations = true;
 
     virtual void startCollecting() = 0;  // later; a refusal is only logged
-    NSError abortCollecting();           // waits for the work thread
+    Result<> abortCollecting();          // waits for the work thread
     bool isCollecting() const { return collectionStart_.get().has_value(); }
 
     static void setLastCollectionStartDate(Date date);

@@ -99,7 +99,7 @@ Result<> ULRManager::setReportableSSOIdentities(const std::vector<Identity>& ide
 }
 
 /// An account whose records can't be read or written now stays among them, with what waits for its upload; the caller hears of it.
-NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& identities) {
+Result<> ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& identities) {
     std::lock_guard guard(lock_);
     auto noLongerReportable = accounts_->chosenByHost();
     ULRReportedAccounts::Identities reportable;
@@ -125,14 +125,14 @@ NSError ULRManager::updateReportableSSOIdentities(const std::vector<Identity>& i
         noLongerReportable.erase(identity->userID());
     }
 
-    if (areAllRead) failure.remember(tellOtherApplicationsOf(accounts));
+    if (areAllRead) failure.remember(tellOtherApplicationsOf(accounts).error());
     accounts_->setChosenByHost(reportable);
     for (auto& [userID, identity] : noLongerReportable) cleanupApplicationStateForSSOIdentity(identity);
     updateReportingStateSoon();
     return failure.error;
 }
 
-NSError ULRManager::tellOtherApplicationsOf(const Accounts& accounts) {
+Result<> ULRManager::tellOtherApplicationsOf(const Accounts& accounts) {
     ULRFirstError failure;
     if (const auto disavowed = keychain_->disavowResponsibilitiesOtherThanIdentities(accounts); !disavowed) {
         failure.remember(report(ULRErrorResponsibility, format("%@ could not disavow obsolete identity reporting responsibilities.", isa()),
@@ -153,7 +153,7 @@ void ULRManager::ssoIdentitiesChanged() {
     std::vector<Identity> remaining;
     for (auto& [userID, identity] : accounts_->chosenByHost())
         if (signedIn->contains(userID)) remaining.push_back(identity);
-    updateReportableSSOIdentities(remaining);
+    (void)updateReportableSSOIdentities(remaining);  // has reported what went wrong, and nobody else has asked
 }
 
 void ULRManager::ssoIdentitiesUnsetDeadlineExceeded() {

@@ -151,8 +151,8 @@ private:
 
     // Accounts that may report
     void ssoIdentitiesChanged();
-    NSError updateReportableSSOIdentities(const std::vector<Identity>& identities);
-    NSError tellOtherApplicationsOf(const Accounts& accounts);
+    Result<> updateReportableSSOIdentities(const std::vector<Identity>& identities);
+    Result<> tellOtherApplicationsOf(const Accounts& accounts);
     void ssoIdentitiesUnsetDeadlineExceeded();
     bool isReportable(const ULRIdentity& account) const { return accounts_->chosenByHost().contains(account.userID()); }
 
@@ -164,10 +164,10 @@ private:
     void run(const Switch& change, const Identity& identity, bool userConsented, const SwitchCall& call,
              std::optional<int> timesDecidedBefore = {});
     void askServerFor(const Switch& change, const Account& account, const ULRKeychain::KillRequest& killRequest, const SwitchCall& call);
-    NSError withdraw(const ULRKeychain::KillRequest& killRequest);
+    Result<> withdraw(const ULRKeychain::KillRequest& killRequest);
     ULRKeychain::KillRequest killReporting(const Account& account);
-    NSError reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
-                              const NSError& error);
+    Result<> reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
+                               const NSError& error);
 
     /// What the server has been asked about an account's switches, and hasn't answered.
     struct Decision {
@@ -184,11 +184,11 @@ private:
     ULRAged<ULRLocationReportingState> immediateReportingStateForIdentity(const Account& account);
     ULRAged<ULRLocationHistoryState> immediateHistoryStateForIdentity(const Account& account);
     ULRAged<ULRLocationReportingEligibility> immediateReportingEligibilityForIdentity(const Account& account);
-    NSError storeAnswer(const Account& account, const Settings& settings, const NSError& error, const char* failure);
+    Result<> storeAnswer(const Account& account, const Settings& settings, const NSError& error, const char* failure);
     std::pair<ULRLocationReportingState, ULRLocationHistoryState> confirmedStates(const Account& account);
 
     // An account's settings (settings.cc)
-    NSError updateKeychainForIdentity(const Account& account, const Settings& serverSettings);
+    Result<> updateKeychainForIdentity(const Account& account, const Settings& serverSettings);
     void announce(const ULRIdentity& account, const ULRWexdalSettings& settings);
     void refreshSettingsForIdentity(const Account& account);
     void honorOutstandingKillRequest(const Account& account);

@@ -44,8 +44,8 @@ void ULRManager::enableLocationReporting(bool enabled, const std::shared_ptr<ULR
 /// They came with an answer that is good without them.
 void ULRManager::storeSettingsOnTheSide(const Account& account, const Settings& settings) {
     if (!settings) return;
-    if (const NSError notStored = updateKeychainForIdentity(account, settings))
-        report(ULRErrorEnablingReporting, format("%@ failed to update identity with refreshed settings.", isa()), notStored);
+    if (const auto stored = updateKeychainForIdentity(account, settings); !stored)
+        report(ULRErrorEnablingReporting, format("%@ failed to update identity with refreshed settings.", isa()), stored.error());
 }
 
 }  // namespace dulm

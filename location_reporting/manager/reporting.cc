@@ -79,8 +79,8 @@ void ULRManager::askHostForPermissions(bool lacksLocation) {
 }
 
 bool ULRManager::startReporting() {
-    if (const NSError failure = triggerManager_->startTriggers()) {
-        report(failure);
+    if (const auto started = triggerManager_->startTriggers(); !started) {
+        report(started.error());
         return false;
     }
     visitCollector_->startCollecting();
@@ -130,9 +130,9 @@ void ULRManager::takeLeaveOf(const Account& account) {
 }
 
 void ULRManager::abortCollection() {
-    for (const NSError& failure :
+    for (const auto& aborted :
          {basicLocationCollector_->abortCollecting(), deferredLocationCollector_->abortCollecting(), bleScanner_->abortScanning()})
-        if (failure) report(failure);
+        if (!aborted) report(aborted.error());
 }
 
 void ULRManager::disavowAllResponsibilities() {

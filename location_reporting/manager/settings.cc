@@ -13,7 +13,7 @@ static bool isOvertaken(const ULRWexdalSettings& settings, const ULRWexdalSettin
 }
 
 /// Never puts older settings over newer ones, for another application may have asked the server, too.
-NSError ULRManager::updateKeychainForIdentity(const Account& account, const Settings& serverSettings) {
+Result<> ULRManager::updateKeychainForIdentity(const Account& account, const Settings& serverSettings) {
     if (!isOnManagerThread("keychain identity update"))
         return ULRError(ULRErrorMisuse, format("%@ keychain identity update not on manager thread.", isa()));
     if (const auto may = ULRKeychain::appMeetsKeychainConstraints(); !may)
@@ -83,7 +83,8 @@ void ULRManager::honorOutstandingKillRequest(const Account& account) {
     const auto killRequest = keychain_->reportingKillRequestForIdentity(account).valueOr(nullptr);
     if (!killRequest) return;  // others were faster
     const auto answered = [this, account, killRequest](const Settings& settings, const NSError& error) {
-        if (storeBackgroundAnswer(account, settings, error)) withdraw(killRequest);  // and not before: the stored settings still say "on"
+        // And not before: the stored settings still say "on". One that stays is reported, and carried out again.
+        if (storeBackgroundAnswer(account, settings, error)) (void)withdraw(killRequest);
         backgroundWorkEnded(kills_, account);
     };
     kills_.began(account->userID());
@@ -102,8 +103,8 @@ bool ULRManager::mayBegin(const ULRAccountWork& work, const Account& account) {
 /// Whether all went well.
 bool ULRManager::storeBackgroundAnswer(const Account& account, const Settings& settings, const NSError& error) {
     if (!settings) exportDeviceRestrictionsForIdentity(account);
-    const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
-    return !error && !notStored;
+    const auto stored = settings ? updateKeychainForIdentity(account, settings) : Result<>();
+    return !error && stored;
 }
 
 void ULRManager::backgroundWorkEnded(ULRAccountWork& work, const Account& account) {

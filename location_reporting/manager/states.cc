@@ -19,9 +19,9 @@ void ULRManager::requestReportingStateForSSOIdentity(const Identity& identity, S
             return call->answer(reporting.state, history.state, {});
         }
         const auto answered = [this, account, call](const Settings& settings, const NSError& error) {
-            const NSError failure = storeAnswer(account, settings, error, "%@ failed to retrieve reporting state from the server.");
+            const auto stored = storeAnswer(account, settings, error, "%@ failed to retrieve reporting state from the server.");
             const auto [reporting, history] = confirmedStates(account);
-            call->answer(reporting, history, failure);
+            call->answer(reporting, history, stored.error());
             updateReportingState();
         };
         ulrServer_->requestServerSettingsForIdentity(account, weakly(this, answered));
@@ -58,22 +58,22 @@ void ULRManager::requestReportingEligibilityForSSOIdentity(const Identity& ident
             return call->answer(known.state, {});
         }
         const auto answered = [this, account, call](const Settings& settings, const NSError& error) {
-            const NSError failure = storeAnswer(
-                account, settings, error, "%@ failed to retrieve reporting eligibility from the server or received restricted settings.");
+            const auto stored = storeAnswer(account, settings, error,
+                                            "%@ failed to retrieve reporting eligibility from the server or received restricted settings.");
             const auto eligibility = immediateReportingEligibilityForIdentity(account);
-            call->answer(eligibility.isFresh() ? Answer(eligibility.state) : Answer(), failure);
+            call->answer(eligibility.isFresh() ? Answer(eligibility.state) : Answer(), stored.error());
             updateReportingState();
         };
         ulrServer_->requestServerSettingsForIdentity(account, weakly(this, answered));
     });
 }
 
-NSError ULRManager::storeAnswer(const Account& account, const Settings& settings, const NSError& error, const char* failure) {
+Result<> ULRManager::storeAnswer(const Account& account, const Settings& settings, const NSError& error, const char* failure) {
     if (!settings) exportDeviceRestrictionsForIdentity(account);
-    const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
+    const auto stored = settings ? updateKeychainForIdentity(account, settings) : Result<>();
     if (error || !settings) return report(ULRErrorStateUnavailable, format(failure, isa()), error);
-    if (!notStored) return {};
-    return report(ULRErrorEnablingReporting, format("%@ failed to update identity with refreshed settings.", isa()), notStored);
+    if (stored) return {};
+    return report(ULRErrorEnablingReporting, format("%@ failed to update identity with refreshed settings.", isa()), stored.error());
 }
 
 // From what the keychain has

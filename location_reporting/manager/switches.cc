@@ -100,14 +100,14 @@ int ULRManager::timesDecided(const ULRIdentity& account, Decision::Switches swit
 void ULRManager::askServerFor(const Switch& change, const Account& account, const ULRKeychain::KillRequest& killRequest,
                               const SwitchCall& call) {
     const auto answered = [this, &change, account, killRequest, call](const Settings& settings, const NSError& error) {
-        const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
+        const auto stored = settings ? updateKeychainForIdentity(account, settings) : Result<>();
         NSError failure;
         if (error || !settings)
             failure = report(change.failure, format("%@ failed to %@ on the server.", isa(), change.name), error);
-        else if (notStored)
-            failure = report(change.failure, format("%@ %@ but did not update identity.", isa(), change.done), notStored);
+        else if (!stored)
+            failure = report(change.failure, format("%@ %@ but did not update identity.", isa(), change.done), stored.error());
         else if (killRequest)
-            failure = withdraw(killRequest);
+            failure = withdraw(killRequest).error();
         if (!failure && change.switchesReportingOn) accounts_->setSwitchedOff(account->userID(), false);
         call->answer(failure);
     };
@@ -133,7 +133,7 @@ void ULRManager::decide(const Account& account, Decision::Switches switches, Ask
 }
 
 /// It has been carried out, or reporting has been switched on since.
-NSError ULRManager::withdraw(const ULRKeychain::KillRequest& killRequest) {
+Result<> ULRManager::withdraw(const ULRKeychain::KillRequest& killRequest) {
     const auto removed = keychain_->removeReportingKillRequest(killRequest);
     if (removed) return {};
     const auto left = keychain_->reportingKillRequestForIdentity(killRequest->identity);
@@ -156,7 +156,7 @@ void ULRManager::disableLocationReportingForSSOIdentity(const Identity& identity
     if (!killRequest) accounts_->setSwitchedOff(account->userID(), true);
     cleanupApplicationStateForIdentity(account);
     const auto answered = [this, account, killRequest, call](const Settings& settings, const NSError& error) {
-        call->answer(reportingDisabled(account, killRequest, settings, error));
+        call->answer(reportingDisabled(account, killRequest, settings, error).error());
         backgroundWorkEnded(kills_, account);
     };
     onManagerThread([this, account, answered] {
@@ -174,14 +174,14 @@ ULRKeychain::KillRequest ULRManager::killReporting(const Account& account) {
     return nullptr;
 }
 
-NSError ULRManager::reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
-                                      const NSError& error) {
-    const NSError notStored = settings ? updateKeychainForIdentity(account, settings) : NSError();
-    if (!error && !notStored) accounts_->setSwitchedOff(account->userID(), false);
-    const NSError notCleanedUp = !error && !notStored && killRequest ? withdraw(killRequest) : NSError();
+Result<> ULRManager::reportingDisabled(const Account& account, const ULRKeychain::KillRequest& killRequest, const Settings& settings,
+                                       const NSError& error) {
+    const auto stored = settings ? updateKeychainForIdentity(account, settings) : Result<>();
+    if (!error && stored) accounts_->setSwitchedOff(account->userID(), false);
+    const auto cleanedUp = !error && stored && killRequest ? withdraw(killRequest) : Result<>();
     if (error || !settings) return report(ULRErrorStateUnavailable, format("%@ failed to disable reporting on the server.", isa()), error);
-    if (notCleanedUp || !notStored) return notCleanedUp;
-    return report(ULRErrorEnablingReporting, format("%@ disabled reporting but did not update identity.", isa()), notStored);
+    if (!cleanedUp || stored) return cleanedUp;
+    return report(ULRErrorEnablingReporting, format("%@ disabled reporting but did not update identity.", isa()), stored.error());
 }
 
 }  // namespace dulm

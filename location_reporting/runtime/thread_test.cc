@@ -10,7 +10,7 @@ namespace {
 
 void pauseThisThread(Duration duration) { Semaphore().wait(duration); }
 
-NSError nothingWrong() { return {}; }
+Result<> nothingWrong() { return {}; }
 
 }  // namespace
 
@@ -28,8 +28,8 @@ TEST(WorkThread, RunsBlocksLaterInOrderAndSurvivesThoseThatRaise) {
     world.run(1s);
     EXPECT_EQ(order, "abc");
     EXPECT_EQ(world.logged("ULRWorkThread caught: Bad: luck"), 1u);
-    EXPECT_EQ(thread->performSynchronousErrorBlock([]() -> NSError { throw NSException("Bad", "luck"); }).code(), 700);
-    EXPECT_EQ(thread->performSynchronousErrorBlock([] { return NSError("own", 7); }).code(), 7);
+    EXPECT_EQ(thread->performSynchronousErrorBlock([]() -> Result<> { throw NSException("Bad", "luck"); }).error().code(), 700);
+    EXPECT_EQ(thread->performSynchronousErrorBlock([] { return NSError("own", 7); }).error().code(), 7);
     EXPECT_EQ(ULRWorkThread::create("next", world.observer)->uniqueIdentifier(), "(ULRWorkThread-2) next");
 }
 
@@ -42,7 +42,7 @@ TEST(WorkThread, RefusesExactlyOneCallOfACircle) {
         for (size_t i = 0; i < 3; ++i) {
             threads[i]->performBlock([&, i] {
                 pauseThisThread(1s);
-                codes[i] = threads[(i + 1) % 3]->performSynchronousErrorBlock(nothingWrong).code();
+                codes[i] = threads[(i + 1) % 3]->performSynchronousErrorBlock(nothingWrong).error().code();
             });
         }
         world.run(2s);
@@ -74,14 +74,14 @@ TEST(WorkThread, StoppingReleasesWhoeverWaitsForIt) {
             pauseThisThread(2s);
             EXPECT_FALSE(ULRThread::mainThread()->performSynchronousBlock([] {}));  // which waits in `stop`
         });
-        world.phone.global->async([&] { overtaken = thread->performSynchronousErrorBlock(nothingWrong); });
+        world.phone.global->async([&] { overtaken = thread->performSynchronousErrorBlock(nothingWrong).error(); });
         world.run(1s);
         thread->stop();
         thread->stop();
         thread->performBlock([] { ADD_FAILURE(); });
         world.run(1s);
         ASSERT_EQ(overtaken.localizedDescription(), "ULRWorkThread <work> running synchronous block after stop.");
-        ASSERT_EQ(thread->performSynchronousErrorBlock(nothingWrong).code(), 701);
+        ASSERT_EQ(thread->performSynchronousErrorBlock(nothingWrong).error().code(), 701);
         world.phone.end();  // would complain of a job left on the dead loop
     }
 }
@@ -111,7 +111,7 @@ TEST(WorkThread, ServesCallersOnRealThreads) {
                 ++calls;
                 return NSError("caller", caller);
             };
-            EXPECT_EQ(thread->performSynchronousErrorBlock(count).code(), caller);
+            EXPECT_EQ(thread->performSynchronousErrorBlock(count).error().code(), caller);
         });
     }
     callers->wait();

@@ -75,19 +75,19 @@ void ULRWorkThread::performBlock(Job block) {
     });
 }
 
-NSError ULRWorkThread::performSynchronousErrorBlock(const std::function<NSError()>& block) {
+Result<> ULRWorkThread::performSynchronousErrorBlock(const std::function<Result<>()>& block) {
     if (isCurrentThread()) return block();
     if (isStopped()) return ULRError(ULRErrorThreadStopped, format("%@ <%@> performing synchronous block after stop.", isa(), name_));
-    NSError error;
-    const Outcome outcome = performFromOtherThread([&] { error = runSynchronousBlock(block); });
+    Result<> done;
+    const Outcome outcome = performFromOtherThread([&] { done = runSynchronousBlock(block); });
     if (outcome == Outcome::WouldDeadlock)
         return ULRError(ULRErrorWouldDeadlock, format("%@ <%@> performing synchronous block would deadlock.", isa(), name_));
     if (outcome == Outcome::ThreadFinished)
         return ULRError(ULRErrorThreadStopped, format("%@ <%@> running synchronous block after stop.", isa(), name_));
-    return error;
+    return done;
 }
 
-NSError ULRWorkThread::runSynchronousBlock(const std::function<NSError()>& block) {
+Result<> ULRWorkThread::runSynchronousBlock(const std::function<Result<>()>& block) {
     try {
         return block();
     } catch (const std::exception&) {
@@ -96,10 +96,10 @@ NSError ULRWorkThread::runSynchronousBlock(const std::function<NSError()>& block
 }
 
 bool ULRWorkThread::performSynchronousBlock(const Job& block) {
-    return !performSynchronousErrorBlock([&] {
+    return bool(performSynchronousErrorBlock([&] {
         block();
-        return NSError();
-    });
+        return Result<>();
+    }));
 }
 
 }  // namespace dulm

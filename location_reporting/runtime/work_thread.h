@@ -15,7 +15,7 @@ public:
     /// An exception that leaves the block is logged, and the thread goes on.
     void performBlock(Job block) override;
     /// The block's error; or `ULRErrorBlockRaised`, `ULRErrorThreadStopped`, `ULRErrorWouldDeadlock`. On the thread itself just a call.
-    [[nodiscard]] NSError performSynchronousErrorBlock(const std::function<NSError()>& block);
+    Result<> performSynchronousErrorBlock(const std::function<Result<>()>& block);
     [[nodiscard]] bool performSynchronousBlock(const Job& block) override;
 
     /// Blocks that haven't begun never run. Waits for the thread's end, unless that wait would never end, as on the thread itself.
@@ -37,7 +37,7 @@ private:
     enum class State { Started, Running, Stopping, Stopped };  // only ever onwards
 
     void runWorkThread();
-    NSError runSynchronousBlock(const std::function<NSError()>& block);
+    Result<> runSynchronousBlock(const std::function<Result<>()>& block);
     void advanceTo(State state);
     void waitFor(State state);
 

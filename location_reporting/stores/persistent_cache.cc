@@ -44,7 +44,7 @@ NSError refusalOfBaseCache(const char* text) {
 }
 
 /// Goes on after a file that can't be deleted, and gives the last such error.
-NSError scrubCacheFiles(Class kind, const std::set<std::string>& kept) {
+Result<> scrubCacheFiles(Class kind, const std::set<std::string>& kept) {
     auto& files = NSFileManager::defaultManager();
     const auto folder = folderOfCaches(kind);
     if (!folder) return folder.error();
@@ -245,17 +245,14 @@ void ULRPersistentCache::writeCacheFileContent() {
     std::unique_lock locked(lock_);
     if (!initialReadComplete_) return writeAgainLater();  // or what the file holds would be lost
     const Value content = cacheContent();
-    if (content.isNull()) {
-        deleteCacheFile();
-        return;
-    }
+    if (content.isNull()) return removeCacheFile() ? retry_.stop() : writeAgainLater();
     if (content == lastPersistedCacheContent_) return retry_.stop();
 
     locked.unlock();  // nobody has to wait for the disk
-    const NSError error = writeCacheFile(content);
+    const auto written = writeCacheFile(content);
     locked.lock();
-    if (error) {
-        failedToWriteCacheContent(error);
+    if (!written) {
+        failedToWriteCacheContent(written.error());
         return writeAgainLater();
     }
     lastPersistedCacheContent_ = content;
@@ -268,7 +265,7 @@ void ULRPersistentCache::writeAgainLater() {
 
 void ULRPersistentCache::failedToWriteCacheContent(const NSError& error) { ULRLogAndTrackError(analyticsManager_.get(), error); }
 
-NSError ULRPersistentCache::writeCacheFile(const Value& content) {
+Result<> ULRPersistentCache::writeCacheFile(const Value& content) {
     const auto bytes = NSKeyedArchiver::archivedData(Dictionary{{cacheIdentifierKey, cacheIdentifier}, {cacheContentKey, content}});
     if (!bytes) return cacheError(ULRErrorCacheSerialization, "%@ exception while serializing cache content.", bytes.error());
     const auto path = cacheFilePath();
@@ -286,7 +283,7 @@ NSError ULRPersistentCache::writeCacheFile(const Value& content) {
 
 // Clearing
 
-NSError ULRPersistentCache::deleteCacheFile() {
+Result<> ULRPersistentCache::removeCacheFile() {
     std::lock_guard guard(lock_);
     lastPersistedCacheContent_ = {};
     const auto failure = [this](const NSError& error) { return ULRLogAndTrackError(analyticsManager_.get(), error, "deleteCacheFile"); };
@@ -299,14 +296,14 @@ NSError ULRPersistentCache::deleteCacheFile() {
 }
 
 Result<> ULRPersistentCache::clearCache() {
-    NSError error;
+    Result<> cleared;
     performIO([&] {
         std::lock_guard guard(lock_);
         initialCacheRead();
-        error = deleteCacheFile();
-        if (!error) clearCacheContent();
+        cleared = removeCacheFile();
+        if (cleared) clearCacheContent();
     });
-    return error;
+    return cleared;
 }
 
 Result<> ULRPersistentCache::clearAllCaches(Class kind) {
@@ -316,10 +313,10 @@ Result<> ULRPersistentCache::clearAllCaches(Class kind) {
 
 Result<> ULRPersistentCache::scrubCachesMissingFromCacheIdentifiers(Class kind, const std::set<std::string>& kept) {
     if (kind == Class(typeid(ULRPersistentCache))) return refusalOfBaseCache("%@ scrub caches can only be used on subclasses.");
-    NSError error;
-    shared<CacheFileWork>().queue->sync([&] { error = scrubCacheFiles(kind, kept); });
-    if (error) ULRLogError(error);
-    return error;
+    Result<> scrubbed;
+    shared<CacheFileWork>().queue->sync([&] { scrubbed = scrubCacheFiles(kind, kept); });
+    if (!scrubbed) ULRLogError(scrubbed.error());
+    return scrubbed;
 }
 
 void ULRPersistentCache::clearAllCachesNotification(const NSNotification& notification) {

@@ -59,7 +59,7 @@ protected:
     /// background time runs out first, that is made up for at the next use, or when the user comes back; what the disk refuses, a minute
     /// later.
     void saveCacheContent();
-    NSError deleteCacheFile();  // at once
+    void deleteCacheFile() { (void)removeCacheFile(); }  // at once; what can't be deleted has been logged
 
     // What a subclass answers, on the queue, with the lock held.
 
@@ -82,7 +82,8 @@ private:
     Result<Value> contentOfCacheFile(const Data& bytes);
     void writeCacheFileContent();
     void writeAgainLater();
-    NSError writeCacheFile(const Value& content);
+    Result<> writeCacheFile(const Value& content);
+    Result<> removeCacheFile();
     void makeUpForSkippedSave();
     void clearAllCachesNotification(const NSNotification& notification);
     NSError cacheError(int64_t code, const char* text, const NSError& underlying = {}, const char* function = __builtin_FUNCTION(),

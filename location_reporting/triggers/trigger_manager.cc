@@ -33,7 +33,7 @@ void ULRTriggerManager::updateMonitorState() {
 
 // Starting and stopping
 
-NSError ULRTriggerManager::startTriggers() {
+Result<> ULRTriggerManager::startTriggers() {
     if (!triggersSupported())
         return ULRError(ULRErrorTriggersUnavailable,
                         format("%@ location triggers require iOS significant location change service.", isa()));

@@ -28,7 +28,7 @@ public:
     static bool visitTriggersSupported() { return CLLocationManager::isVisitMonitoringAvailable(); }
     static bool motionTriggerAdjustmentSupported() { return ULRMotionActivityManager::motionActivitySupported(); }
 
-    NSError startTriggers();  // a second time it checks that everything is armed
+    Result<> startTriggers();  // a second time it checks that everything is armed
     void stopTriggers();
     bool isStarted() const { return started_; }
 

@@ -202,7 +202,7 @@ void ULRTriggerManager::restartIfStarted(const char* line) {
     std::lock_guard guard(lock_);
     if (!started_) return;
     trace(line);
-    startTriggers();
+    if (const auto restarted = startTriggers(); !restarted) report(restarted.error());
 }
 
 }  // namespace dulm

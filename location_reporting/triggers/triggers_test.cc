@@ -25,7 +25,7 @@ bool isRingAround(CollectingWorld& world, CLLocationCoordinate2D place) {
 struct Triggers : Test {
     void start() {
         world.service.moveTo(home);
-        EXPECT_FALSE(manager->startTriggers());
+        EXPECT_TRUE(manager->startTriggers());
         fired();
         world.hits->take();
     }
@@ -152,7 +152,7 @@ TEST_F(Triggers, APauseTakesTheRingAwayUntilItIsResumed) {
 TEST_F(Triggers, TheLastOfStopAndStartWinsAndLateFixesDoNotUndoAStop) {
     start();
     manager->stopTriggers();
-    manager->startTriggers();
+    ASSERT_TRUE(manager->startTriggers());
     fired();
     EXPECT_TRUE(isRingAround(world, home));
 
@@ -166,12 +166,12 @@ TEST_F(Triggers, TheLastOfStopAndStartWinsAndLateFixesDoNotUndoAStop) {
     EXPECT_EQ(UIApplication::sharedApplication().backgroundTasks(), 0u);
 
     world.service.capabilities = LocationService::Capabilities{.significantChanges = false};
-    EXPECT_EQ(manager->startTriggers().code(), 1800);
+    EXPECT_EQ(manager->startTriggers().error().code(), 1800);
     EXPECT_FALSE(manager->isStarted());
 }
 
 TEST_F(Triggers, AnAttemptWithoutAFreshFixEndsAfter45Seconds) {
-    manager->startTriggers();
+    ASSERT_TRUE(manager->startTriggers());
     world.run(44s);
     world.service.report({make<CLLocation>(home, 0, 5, -1, Date::now() - 61)});
     world.run(500ms);
@@ -222,7 +222,7 @@ TEST(TriggersOverADay, APhoneThatLiesStillWakesOnlyForItsHeartbeats) {
     for (const auto& [inBackground, interval] : {std::pair(false, 120.0), std::pair(true, 600.0)}) {
         TrackedPhone phone(1, "", Date(455e6));
         phone.service.moveTo(home);
-        phone.triggers->startTriggers();
+        ASSERT_TRUE(phone.triggers->startTriggers());
         if (inBackground) phone.runOutOfBackgroundTime();
         phone.run(1300s);
         phone.delegate->triggers.clear();
@@ -257,7 +257,7 @@ TEST(TriggersOverADay, EveryDepartureIsNoticedAndEveryRunEnds) {
                 return std::ssize(times) > std::count(hits.begin(), hits.end(), "heartbeat") && times.front() == departure;
             };
             EXPECT_EQ(move(), launch > 0);  // by the ring of the last launch
-            phone.triggers->startTriggers();
+            ASSERT_TRUE(phone.triggers->startTriggers());
             if (random() % 2) phone.runOutOfBackgroundTime();
             phone.run(50s);
 
