@@ -71,8 +71,8 @@ Result<std::shared_ptr<BVKSQLiteDatabase>> BVKSQLiteDatabase::soundDatabaseWithP
     if (salvage) salvage(*opened);
     opened = checked.error();  // closes the file
     auto& files = NSFileManager::defaultManager();
-    files.setAside(path, checked.error(), {"-wal"});  // its last changes may be whole only there
-    (void)files.remove(path + "-shm");
+    // Its last changes may be whole only in the "-wal". What can't be moved serves as far as it can be read.
+    if (files.setAside(path, checked.error(), {"-wal"})) (void)files.remove(path + "-shm");
     return databaseWithPath(path);
 }
 

@@ -5,14 +5,14 @@
 
 namespace dulm {
 
-NSError AVAudioSession::setCategory(const std::string& wanted, uint64_t options) {
+Result<> AVAudioSession::setCategory(const std::string& wanted, uint64_t options) {
     if (const NSError error = refusal.get()) return error;
     category = wanted;
     categoryOptions = options;
     return {};
 }
 
-NSError AVAudioSession::setActive(bool active, bool notifyOthersOnDeactivation) {
+Result<> AVAudioSession::setActive(bool active, bool notifyOthersOnDeactivation) {
     if (const NSError error = refusal.get()) return error;
     if (isActive.exchange(active) && !active && notifyOthersOnDeactivation) ++othersNotified;
     return {};

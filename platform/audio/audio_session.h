@@ -27,10 +27,10 @@ class AVAudioSession : public NSObject {
 public:
     static AVAudioSession& sharedInstance() { return shared<AVAudioSession>(); }
 
-    NSError setCategory(const std::string& category, uint64_t options = 0);  // empty: it worked
+    Result<> setCategory(const std::string& category, uint64_t options = 0);
     Property<std::string> category{AVAudioSessionCategorySoloAmbient};
     std::atomic<uint64_t> categoryOptions = 0;
-    NSError setActive(bool active, bool notifyOthersOnDeactivation = false);
+    Result<> setActive(bool active, bool notifyOthersOnDeactivation = false);
     std::atomic<bool> allowsBluetoothInput = false;
 
     /// Asks the phone's user, once, and answers on the main thread; once they have decided, it answers as they did, at once.

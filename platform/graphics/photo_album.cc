@@ -4,7 +4,7 @@ namespace dulm {
 
 constexpr int albumWriteInvalidData = -3302, albumAccessUserDenied = -3311;
 
-static NSError addToAlbum(const std::shared_ptr<UIImage>& image) {
+static Result<> addToAlbum(const std::shared_ptr<UIImage>& image) {
     auto failure = [](int code, const char* why) {
         return NSError("ALAssetsLibraryErrorDomain", code, {{NSError::localizedDescriptionKey, why}});
     };
@@ -17,8 +17,8 @@ static NSError addToAlbum(const std::shared_ptr<UIImage>& image) {
 
 void UIImageWriteToSavedPhotosAlbum(std::shared_ptr<UIImage> image, std::function<void(const NSError&)> completion) {
     mainQueue()->async([image = std::move(image), completion = std::move(completion)] {
-        const NSError error = addToAlbum(image);
-        if (completion) completion(error);
+        const auto added = addToAlbum(image);
+        if (completion) completion(added.error());
     });
 }
 

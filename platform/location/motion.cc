@@ -12,7 +12,7 @@ void CMMotionActivityManager::startActivityUpdatesToQueue(QueueRef queue, Handle
     std::lock_guard guard(service.lock_);
     stopActivityUpdates();
     service.listeners_.push_back({weak(this), std::move(queue), std::move(handler)});
-    if (!service.askForAccess() && !service.history_.empty()) service.listeners_.back().tell(service.history_.back());
+    if (service.askForAccess() && !service.history_.empty()) service.listeners_.back().tell(service.history_.back());
 }
 
 void CMMotionActivityManager::stopActivityUpdates() {
@@ -25,24 +25,24 @@ void CMMotionActivityManager::stopActivityUpdates() {
 void CMMotionActivityManager::queryActivityStartingFromDate(Date from, Date to, const QueueRef& queue, QueryHandler handler) {
     auto& service = MotionService::current();
     std::lock_guard guard(service.lock_);
-    const NSError refusal = service.askForAccess();
+    const auto access = service.askForAccess();
     std::vector<CMMotionActivity> found;
     for (auto& activity : service.history_) {
-        if (refusal || from > to || activity.startDate > to) break;
+        if (!access || from > to || activity.startDate > to) break;
         if (activity.startDate <= from) found.clear();  // those before it were over by then
         found.push_back(activity);
     }
-    queue->after(service.queryTime, [handler = std::move(handler), found, refusal] { handler(found, refusal); });
+    queue->after(service.queryTime, [handler = std::move(handler), found, access] { handler(found, access.error()); });
 }
 
 void MotionService::Listener::tell(const CMMotionActivity& activity) const {
     if (!manager.expired()) queue->async([handler = handler, activity] { handler(activity); });
 }
 
-NSError MotionService::askForAccess() {
+Result<> MotionService::askForAccess() {
     if (!isAvailable) return NSError(CMErrorDomain, CMErrorMotionActivityNotAvailable);
     hasPrompted_ = true;
-    return userAllows ? NSError() : NSError(CMErrorDomain, CMErrorMotionActivityNotAuthorized);
+    return userAllows ? Result<>() : NSError(CMErrorDomain, CMErrorMotionActivityNotAuthorized);
 }
 
 void MotionService::begin(const CMMotionActivity& activity) {

@@ -58,7 +58,7 @@ private:
         CMMotionActivityManager::Handler handler;
         void tell(const CMMotionActivity& activity) const;
     };
-    NSError askForAccess();
+    Result<> askForAccess();
 
     std::atomic<bool> hasPrompted_ = false;
     Lock lock_;

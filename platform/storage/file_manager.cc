@@ -349,11 +349,11 @@ Result<Value> NSFileManager::readOrSetAside(const std::string& path, const Decod
     if (!bytes && bytes.error().code() == ReadNoSuchFile) return Value();
     auto decoded = bytes ? decode(*bytes) : bytes.error();
     if (decoded || !bytes || decoded.error().code() == ReadNoPermission) return decoded;
-    if (const NSError stays = setAside(path, decoded.error())) return stays;
-    return Value();
+    const auto gone = setAside(path, decoded.error());
+    return gone ? Result<Value>(Value()) : gone.error();
 }
 
-NSError NSFileManager::setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings) {
+Result<> NSFileManager::setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings) {
     Result<> moved;
     std::string aside;
     for (int count = 1; count < 1000; ++count) {
@@ -365,7 +365,7 @@ NSError NSFileManager::setAside(const std::string& path, const NSError& reason, 
         if (moved && !move(path + ending, aside + ending)) (void)remove(path + ending);  // the next file mustn't take it for its own
     complain(format("“%@” is damaged (%@). %@", path, reason.localizedDescription(),
                     moved ? "It is kept as “" + aside + "”." : "It can't be set aside: " + moved.error().localizedDescription()));
-    return moved.error();
+    return moved;
 }
 
 void NSFileManager::setWriteFault(std::function<int(const std::string&)> fault) {

@@ -93,7 +93,7 @@ public:
     /// read now (`decode` says so with ReadNoPermission). It stays, and must not be written over. For more than this see KeptFile.
     Result<Value> readOrSetAside(const std::string& path, const Decode& decode);
     /// Files whose names differ only by such endings belong to it, and go with it. An error: it's still in its place.
-    NSError setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings = {});
+    Result<> setAside(const std::string& path, const NSError& reason, const std::vector<std::string>& endings = {});
 
     /// For tests: asked before every write of bytes, also through file handles and streams. What it answers, if not 0, is
     /// the system's error number (such as ENOSPC) with which the write fails.

@@ -54,8 +54,8 @@ bool VRNAudioController::setAudioSessionCategory(CategoryCode code) {
     }
     if (code == fourCharacterCode("reca") || code == fourCharacterCode("plar"))
         VRNMicPermissionController::sharedInstance().requestPermissionToUseMicrophone();
-    if (const NSError error = audioSession_.setCategory(category, optionsForCategory(category))) {
-        logError("Could not set audio category: %@", error);
+    if (const auto set = audioSession_.setCategory(category, optionsForCategory(category)); !set) {
+        logError("Could not set audio category: %@", set.error());
         return false;
     }
     audioSessionCategory_ = code;
@@ -71,8 +71,8 @@ uint64_t VRNAudioController::optionsForCategory(const std::string& category) con
 void VRNAudioController::setUseSpeakerOutput(bool use) {
     if (std::exchange(useSpeakerOutput_, use) == use || audioSessionCategory_ != fourCharacterCode("plar")) return;
     const std::string category = AVAudioSessionCategoryPlayAndRecord;
-    if (const NSError error = audioSession_.setCategory(category, optionsForCategory(category)))
-        logError("Failed to update audio override. Error %@.", error);
+    if (const auto set = audioSession_.setCategory(category, optionsForCategory(category)); !set)
+        logError("Failed to update audio override. Error %@.", set.error());
 }
 
 void VRNAudioController::setAllowBluetoothInput(bool allow) {
@@ -83,8 +83,8 @@ bool VRNAudioController::audioInitIfAvailable() { return isActive_ || (!isMusicP
 
 bool VRNAudioController::audioSessionSetActive() {
     musicState_ = MPMusicPlayerController::systemMusicPlayer().playbackState;
-    if (const NSError error = audioSession_.setActive(true)) {
-        logError("Could not activate audio session: %@", error);
+    if (const auto set = audioSession_.setActive(true); !set) {
+        logError("Could not activate audio session: %@", set.error());
         return false;
     }
     isActive_ = true;
@@ -93,8 +93,8 @@ bool VRNAudioController::audioSessionSetActive() {
 }
 
 bool VRNAudioController::audioSessionSetInactive() {
-    if (const NSError error = audioSession_.setActive(false, true)) {
-        logError("Could not deactivate audio session: %@", error);
+    if (const auto set = audioSession_.setActive(false, true); !set) {
+        logError("Could not deactivate audio session: %@", set.error());
         return false;
     }
     isActive_ = false;

@@ -78,7 +78,7 @@ struct VoiceActions : testing::Test, RelayWorld {
                     versions.push_back(one.object<HXBMinimumDataVersion>()->version());
             });
     }
-    NSError execute(const Action& action) {
+    Result<> execute(const Action& action) {
         std::vector<NSError> answers;
         BXESearchActionsManager::ofCurrentAccount()->executeAction(*action, [&](const NSError& error) { answers.push_back(error); });
         run(5min);
@@ -92,7 +92,7 @@ struct VoiceActions : testing::Test, RelayWorld {
 };
 
 TEST_F(VoiceActions, ConfirmsAReminderWithoutWhatTheServiceSentForTheWatch) {
-    EXPECT_FALSE(
+    EXPECT_TRUE(
         execute(reminder(R"(label: "x" confirmation_url_path: "/actions/confirm?ctzn=stale" location_trigger { default_locations {} })")));
     const auto confirmed = search()->confirmations.at(0);
     EXPECT_EQ(confirmed.action->data(), reminder(R"(label: "x" location_trigger {})")->data());
@@ -109,22 +109,22 @@ TEST_F(VoiceActions, ConfirmsAModularActionByTheFirstWayThatThePhoneKnows) {
         if (one->hasExtension(OBRInternalProvider::internalProvider())) providers.push_back(one->executionInfoId());
     EXPECT_THAT(providers, ElementsAre(1, 2));
 
-    EXPECT_FALSE(execute(action));
+    EXPECT_TRUE(execute(action));
     const auto sent = jeu_modularAction(*search()->confirmations.at(0).action);
     EXPECT_TRUE(!sent->hasPrompts() && sent->userIntentArray().empty() && sent->hasProviderArgument());
     EXPECT_THAT(versions, IsEmpty());
     action->metadata()->setActionType(OBRActionType::AddReminder);
-    EXPECT_FALSE(execute(action));
+    EXPECT_TRUE(execute(action));
     EXPECT_THAT(versions, ElementsAre("version-2"));
 }
 
 TEST_F(VoiceActions, TriesFourTimesAndKeepsTheActionOutOfTheLog) {
     network->on("https://www.quemba.test/actions",
                 [](const ServerRequest& request) { return ServerAnswer{.status = 400, .body = request.target}; });
-    EXPECT_EQ(execute(reminder()).code(), 400);
+    EXPECT_EQ(execute(reminder()).error().code(), 400);
     EXPECT_THAT(requestsFor("/actions/confirm"), SizeIs(4));
     network->failOn("https://www.quemba.test/actions", NSURLErrorTimedOut);
-    EXPECT_TRUE(execute(reminder()));
+    EXPECT_FALSE(execute(reminder()));
     EXPECT_THAT(log->lines(), Contains("E Too many attempts to load URL, bailing: https://www.quemba.test/actions/confirm"));
     EXPECT_THAT(log->lines(), Not(Contains(HasSubstr("pinfo"))));
     EXPECT_THAT(versions, IsEmpty());
@@ -166,16 +166,16 @@ TEST_F(VoiceActions, GivesUpBeforeTheWatchDoes) {
 
 TEST_F(VoiceActions, SaysWhyItCannot) {
     network->on("https://www.quemba.test/actions", [](auto&) { return ServerAnswer{.body = "[]"}; });
-    EXPECT_EQ(execute(reminder()).code(), 1);
-    EXPECT_EQ(execute(make<OBRActionV2>()).code(), 2);
-    EXPECT_EQ(execute(modular({byMail({"TEXT"})})).code(), 2);
-    EXPECT_EQ(execute(modular({byMail({"EMAIL", "TEXT"})})).code(), 4);
-    EXPECT_EQ(execute(modular({byMail()})).code(), 5);
-    EXPECT_TRUE(execute(reminder(R"(label: "nowhere to go")")));
+    EXPECT_EQ(execute(reminder()).error().code(), 1);
+    EXPECT_EQ(execute(make<OBRActionV2>()).error().code(), 2);
+    EXPECT_EQ(execute(modular({byMail({"TEXT"})})).error().code(), 2);
+    EXPECT_EQ(execute(modular({byMail({"EMAIL", "TEXT"})})).error().code(), 4);
+    EXPECT_EQ(execute(modular({byMail()})).error().code(), 5);
+    EXPECT_FALSE(execute(reminder(R"(label: "nowhere to go")")));
 }
 
 TEST_F(VoiceActions, SendsAMail) {
-    EXPECT_FALSE(execute(mail()));
+    EXPECT_TRUE(execute(mail()));
     const Value call = services::Request(requestsFor("/rpc").back()).json();
     const std::string mail = bytesFromBase64(call["params"]["message"]["raw"].string(), Base64::webSafe).value_or("");
     EXPECT_THAT(mail, testing::AllOf(HasSubstr("bo@example.test"), HasSubstr("Subject: Late"), Not(HasSubstr("old@"))));

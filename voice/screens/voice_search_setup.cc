@@ -22,10 +22,10 @@ struct FirstMicrophoneCheck : NSObject {
 
 }  // namespace
 
-/// True without an error.
-static bool logAudioSetup(const char* step, const NSError& error, Duration since) {
-    if (!error) return true;
-    logError("%@, with error: %@, elaspe time: %@", step, error, seconds(Process::current().engine.now() - since));
+/// Whether it worked.
+static bool logAudioSetup(const char* step, const Result<>& done, Duration since) {
+    if (done) return true;
+    logError("%@, with error: %@, elaspe time: %@", step, done.error(), seconds(Process::current().engine.now() - since));
     return false;
 }
 

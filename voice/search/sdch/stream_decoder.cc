@@ -13,7 +13,7 @@ Result<std::optional<Data>> JEUSdchStreamDecoder::decodeData(const Data& piece) 
     const size_t forHeader = sdchHeaderSize - headerData_.size();
     headerData_ += piece.view().substr(0, forHeader);
     if (headerData_.size() < sdchHeaderSize) return std::optional<Data>();
-    if (!decoder_) error_ = startDecoding();
+    if (!decoder_) error_ = startDecoding().error();
     if (error_) return error_;
 
     const Data delta = piece.subdata(forHeader);
@@ -23,7 +23,7 @@ Result<std::optional<Data>> JEUSdchStreamDecoder::decodeData(const Data& piece) 
     return std::optional(Data(std::move(decoded)));
 }
 
-NSError JEUSdchStreamDecoder::startDecoding() {
+Result<> JEUSdchStreamDecoder::startDecoding() {
     if (headerData_.back() != '\0') return jeu_errorWithCode(JEUSdchErrorBadHeader);
     const auto dictionary = dictionaryForServerHash(headerData_.c_str());
     if (!dictionary) return dictionary.error();

@@ -24,7 +24,7 @@ public:
     bool finishDecoding() { return decoder_ && !error_ && decoder_->FinishDecoding(); }  // false when the body has broken off
 
 private:
-    NSError startDecoding();
+    Result<> startDecoding();
 
     const std::string host_;
     std::string headerData_;
