@@ -11,7 +11,7 @@ namespace {
 using testing::Contains;
 using testing::EndsWith;
 
-NSError addRow(APIWorld& world, const JEUSpreadsheetClient::Row& row) {
+Result<> addRow(APIWorld& world, const JEUSpreadsheetClient::Row& row) {
     const auto client = make<JEUSpreadsheetClient>("key", "od6");
     client->httpAuthorizer = fixedAuthorizer();
     std::optional<NSError> outcome;
@@ -22,7 +22,7 @@ NSError addRow(APIWorld& world, const JEUSpreadsheetClient::Row& row) {
 
 TEST(SpreadsheetClient, PostsASignedEntryWhoseValuesCannotAddColumns) {
     APIWorld world;
-    EXPECT_FALSE(addRow(world, {{"name", "Zoë \"Z\" O'Hara"}, {"score", "7</qsx:score><qsx:admin>R&D"}}));
+    EXPECT_TRUE(addRow(world, {{"name", "Zoë \"Z\" O'Hara"}, {"score", "7</qsx:score><qsx:admin>R&D"}}));
     const ServerRequest request = world.lastRequest();
     EXPECT_THAT(world.network.heard().back().url, EndsWith(".test/feeds/list/key/od6/private/full"));
     EXPECT_EQ(request.method, "POST");
@@ -36,7 +36,7 @@ TEST(SpreadsheetClient, ReportsARefusalAndDoesNotTryAgain) {
     APIWorld world;
     const auto log = RecordedLog::install();
     world.alwaysAnswer(typedAnswer("text/plain", "Not now", 503));
-    EXPECT_EQ(addRow(world, {}).code(), 503);
+    EXPECT_EQ(addRow(world, {}).error().code(), 503);
     EXPECT_EQ(world.network.heard().size(), 1u);
     EXPECT_THAT(log->lines(), Contains(EndsWith(", Data Returned: Not now")));
 }

@@ -203,18 +203,18 @@ void FKFeedbackReportUploader::correctDate(const Archived& report) {
         [bytes = report->fileContents(), path = *report->path] { std::ignore = NSFileManager::defaultManager().write(bytes, path); });
 }
 
-static NSError readArchiveFile(const Result<Data>& file, FKArchivedFeedbackReport& report) {
+static Result<> readArchiveFile(const Result<Data>& file, FKArchivedFeedbackReport& report) {
     using Uploader = FKFeedbackReportUploader;
     if (!file) return file.error();
     if (file->empty()) return NSError(Uploader::errorDomain, Uploader::FileIsEmpty);
-    return report.readFileContents(*file) ? NSError() : NSError(Uploader::errorDomain, Uploader::FileIsDamaged);
+    return report.readFileContents(*file) ? Result<>() : NSError(Uploader::errorDomain, Uploader::FileIsDamaged);
 }
 
 void FKFeedbackReportUploader::loadArchivedReportAtPath(const std::string& path, Handler completionHandler) {
     const auto take = [path, handler = std::move(completionHandler)](const Result<Data>& file) {
         const auto report = make<FKArchivedFeedbackReport>();
         report->path = path;
-        handler(report, readArchiveFile(file, *report));
+        handler(report, readArchiveFile(file, *report).error());
     };
     fileIOSchedulingFunction(withAnswer([path] { return NSFileManager::defaultManager().read(path); }, take));
 }

@@ -44,13 +44,13 @@ static void readResponseHead(const Data& head, PWXDBatchResponsePart& part) {
 }
 
 /// Fills in all but the ID. The error still lacks its details.
-static NSError readResponse(const Data& message, PWXDBatchResponsePart& part) {
+static Result<> readResponse(const Data& message, PWXDBatchResponsePart& part) {
     const NSError badPart(PWXDServiceErrorDomain, PWXDServiceErrorBadBatchPart);
     const size_t headEnd = message.view().find(endOfHTTPHead);
     if (headEnd == std::string_view::npos) return badPart;
     readResponseHead(message.subdata(0, headEnd), part);
     const Data body = message.subdata(headEnd + endOfHTTPHead.size());
-    if (body.view().find_first_not_of("\r\n") == std::string_view::npos) return part.statusCode / 100 == 2 ? NSError() : badPart;
+    if (body.view().find_first_not_of("\r\n") == std::string_view::npos) return part.statusCode / 100 == 2 ? Result<>() : badPart;
     auto json = valueFromJsonData(body);
     if (!json) return json.error();
     part.JSON = std::move(*json);
@@ -60,9 +60,10 @@ static NSError readResponse(const Data& message, PWXDBatchResponsePart& part) {
 PWXDBatchResponsePart responsePartWithMIMEPart(const BVKMIMEDocumentPart& mimePart) {
     PWXDBatchResponsePart part{.contentID = mimePart.headers.value("Content-ID").value_or("")};
     if (part.contentID.starts_with(responseIDPrefix)) part.contentID.erase(0, responseIDPrefix.size());
-    if (const NSError error = readResponse(mimePart.body, part))
-        part.parseError =
-            NSError(error.domain(), error.code(), mergedOver(error.userInfo(), {{"body", mimePart.body}, {"contentID", part.contentID}}));
+    if (const auto read = readResponse(mimePart.body, part); !read) {
+        const Dictionary details{{"body", mimePart.body}, {"contentID", part.contentID}};
+        part.parseError = NSError(read.error().domain(), read.error().code(), mergedOver(read.error().userInfo(), details));
+    }
     return part;
 }
 

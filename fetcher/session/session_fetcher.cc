@@ -302,7 +302,7 @@ void BVKSessionFetcher::finishWithError(const NSError& taskError, bool shouldRet
     if (hasFailed && !shouldRetry) {
         error = withCountOfRetries(taskError ? taskError : statusError(statusCode()));
     } else if (!hasFailed) {
-        error = moveDataToDestination();
+        error = moveDataToDestination().error();
     }
     std::optional<Data> data = downloadedData();
     if (data && data->empty() && (hasFailed || destinationFileURL())) data.reset();
@@ -342,19 +342,18 @@ NSError BVKSessionFetcher::withCountOfRetries(const NSError& error) const {
 }
 
 /// A body that came without a download, such as that of a "data" URL.
-NSError BVKSessionFetcher::moveDataToDestination() {
+Result<> BVKSessionFetcher::moveDataToDestination() {
     const NSURL destination = destinationFileURL();
     const std::optional<Data> data = destination ? downloadedData() : std::nullopt;
     if (!data || data->empty()) return {};
     auto& files = NSFileManager::defaultManager();
     Result<> written = files.makeFolder(parentOfPath(destination.path()));
     if (written) written = files.write(*data, destination.path());
-    if (written) {
+    if (written)
         setDownloadedData({});
-        return {};
-    }
-    write(downloadFinishedError_, written.error());
-    return written.error();
+    else
+        write(downloadFinishedError_, written.error());
+    return written;
 }
 
 void BVKSessionFetcher::stopFetching() {

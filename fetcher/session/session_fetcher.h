@@ -351,7 +351,7 @@ protected:
     void finishWithError(const NSError& error, bool shouldRetry);
     void handOverResumeData(const NSError& taskError, bool willRetry);
     NSError withCountOfRetries(const NSError& error) const;
-    NSError moveDataToDestination();
+    Result<> moveDataToDestination();
     void logNowWithError(const NSError& error);
     void releaseCallbacks();
 

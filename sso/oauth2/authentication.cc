@@ -45,7 +45,7 @@ void Authentication::authorizeRequest(const Request& request, ErrorCallback didF
     {
         std::lock_guard guard(queueLock_);
         if (waitForRefreshIfDue(args)) return;
-        error = sign(args);
+        error = sign(args).error();
     }
     args.finish(error, fetcherService());
 }
@@ -76,7 +76,7 @@ void Authentication::refreshFinished(Refresh& refresh, const NSError& error) {
         hasFailed = error || accessToken().empty();
         const auto expires = expirationDate();
         const bool isOver = authorizationToken().empty() || (expires && expires->sinceNow() <= 0);  // else it serves for a moment yet
-        for (auto& args : waiting) outcomes.push_back(sign(args, isOver ? error : NSError()));
+        for (auto& args : waiting) outcomes.push_back(sign(args, isOver ? error : NSError()).error());
     }
     if (hasFailed)
         postRefreshFailed(strong(this), error);
@@ -85,7 +85,7 @@ void Authentication::refreshFinished(Refresh& refresh, const NSError& error) {
     for (size_t i = 0; i < waiting.size(); ++i) waiting[i].finish(outcomes[i], fetcherService());
 }
 
-NSError Authentication::sign(const BVKOAuth2AuthorizationArgs& args, const NSError& refreshError) {
+Result<> Authentication::sign(const BVKOAuth2AuthorizationArgs& args, const NSError& refreshError) {
     if (refreshError) return refreshError;
     const NSURL url = args.request ? args.request->URL : NSURL();
     const bool isSafe = !url || equalIgnoringAsciiCase(url.scheme(), "https") || url.isFileURL() || shouldAuthorizeAllRequests();
@@ -175,14 +175,14 @@ Authentication::Fetcher Authentication::beginTokenFetch(ErrorCallback didFinish)
     fetcher->setServicePriority(INT64_MIN);  // those that fill the host's places may all be waiting for this one
     fetcher->beginFetchWithCompletionHandler([self = strong(this), ended = fetcher.get(), didFinish](auto& data, auto& error) {
         self->notifyFetchStopped(strong(ended));
-        const NSError outcome = self->takeTokenReply(*ended, data.value_or(Data()), error);
-        if (didFinish) didFinish(outcome);
+        const auto taken = self->takeTokenReply(*ended, data.value_or(Data()), error);
+        if (didFinish) didFinish(taken.error());
     });
     notifyFetchStarted(fetcher, asked->fetchType);
     return fetcher;
 }
 
-NSError Authentication::takeTokenReply(const BVKSessionFetcher& fetcher, const Data& body, const NSError& error) {
+Result<> Authentication::takeTokenReply(const BVKSessionFetcher& fetcher, const Data& body, const NSError& error) {
     const std::string type = fetcher.responseHeaders().value("Content-Type").value_or("");
     const bool isJSON = type.starts_with("application/json") || type.starts_with("text/javascript");
     if (error) return isJSON ? errorWithJSONBody(error, body) : error;

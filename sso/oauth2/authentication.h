@@ -30,7 +30,7 @@ public:
     // Signing requests
 
     void authorizeRequest(const Request& request, ErrorCallback didFinish) override;
-    bool authorizeRequest(const Request& request) { return !sign({request}); }  // with the token as it is; never refreshes
+    bool authorizeRequest(const Request& request) { return bool(sign({request})); }  // with the token as it is; never refreshes
     void stopAuthorization() override;
     void stopAuthorizationForRequest(const Request& request) override;  // the last one takes the refresh with it
     bool isAuthorizingRequest(const Request& request) override;
@@ -145,10 +145,10 @@ private:
     void setText(const std::string& text, const std::string& key) { setParameter(text.empty() ? Value() : Value(text), key); }
     void updateExpirationDate();
     std::optional<Grant> grant() const;
-    NSError takeTokenReply(const BVKSessionFetcher& fetcher, const Data& body, const NSError& error);
+    Result<> takeTokenReply(const BVKSessionFetcher& fetcher, const Data& body, const NSError& error);
     bool waitForRefreshIfDue(const BVKOAuth2AuthorizationArgs& args);
     void refreshFinished(Refresh& refresh, const NSError& error);
-    NSError sign(const BVKOAuth2AuthorizationArgs& args, const NSError& refreshError = {});
+    Result<> sign(const BVKOAuth2AuthorizationArgs& args, const NSError& refreshError = {});
 
     mutable Lock queueLock_;  // guards the refresh; is taken before the other lock, never after it
     std::weak_ptr<Refresh> refresh_;
