@@ -10,6 +10,7 @@ namespace dulm {
 class BXEAppleCalendarController;
 class BXECalendarController;
 class BXEContactsController;
+class BXEQuembaDataServiceListener;
 class JEUIncomingNotificationHandler;
 class HKHealthStore;
 class JEUMinuteNotificationProvider;
@@ -89,6 +90,7 @@ private:
     std::shared_ptr<BXECalendarController> tessalineCalendarController_;
     std::shared_ptr<BXEAppleCalendarController> tessalineAppleCalendarController_;
     std::shared_ptr<BXEContactsController> tessalineContactsController_;
+    std::shared_ptr<BXEQuembaDataServiceListener> bugReports_;
     std::shared_ptr<JEUMinuteNotificationProvider> minuteNotificationProvider_;
     std::shared_ptr<HKHealthStore> sharedHKHealthStore_;
     FUEHUDSuspensionToken messagesWait_;  // while the application is behind

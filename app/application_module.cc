@@ -5,7 +5,6 @@
 #include "accounts/screens/wk_web_view_auth.h"
 #include "analytics/gateway/analytics.h"
 #include "analytics/gateway/network_monitor.h"
-#include "app/bug_reports.h"
 #include "app/bundle_images.h"
 #include "app/feedback_synchronizer.h"
 #include "app/screens/browser/help_page.h"
@@ -113,7 +112,6 @@ void JEUApplicationModule::configure() {
     bindProtocol<JEUMapLinkListener, MapLinkCounter>();
 
     // Feedback
-    bindProtocol<BXRDataItemListener, BXEQuembaDataServiceListener>();
     bindObject<JEUFeedbackReportSource>(strong(&BXEFeedbackSynchronizer::sharedInstance()));
 }
 

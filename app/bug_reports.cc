@@ -57,10 +57,14 @@ void BXEQuembaDataServiceListener::didMake() {
                                                       [this](auto&) { showNextBugReport(); });
     auto& link = BXRWearableService::sharedInstance();
     NSNotificationCenter::defaultCenter().addObserver(this, kJEUCurrentAccountDidChange, nullptr, [this, &link](auto&) {
+        if (!link.dataService()) return;  // there was never a watch
         if (link.connectionState() != BXRConnectionStateConnected) defaults().setObject(true, watchHasFormerReportsKey);
         dropBugReports();
     });
-    link.attachToEveryLink(this, [this, &link] { link.addConnectionListenerForMainQueue(strong(this)); });
+    link.attachToEveryLink(this, [this, &link] {
+        link.addConnectionListenerForMainQueue(strong(this));
+        link.dataService()->addDataItemListener(strong(this));
+    });
 }
 
 void BXEQuembaDataServiceListener::onPeerConnected() {

@@ -7,6 +7,7 @@
 #include "analytics/gateway/perf_log.h"
 #include "app/application_delegate.h"
 #include "app/application_module.h"
+#include "app/bug_reports.h"
 #include "app/crash_report_controller.h"
 #include "app/net_stack_manager.h"
 #include "app/screens/home_page.h"
@@ -195,6 +196,7 @@ void BXEApplicationDelegate::startPhoneSources() {
     tessalineCalendarController_ = make<BXECalendarController>();
     tessalineAppleCalendarController_ = make<BXEAppleCalendarController>();
     tessalineContactsController_ = make<BXEContactsController>();
+    bugReports_ = make<BXEQuembaDataServiceListener>();
     BXRWearableService::sharedInstance().attachToEveryLink(this, BXRAppPreferencesUtil::blockOtherMailAppsBesideMailCards);
     for (const char* change : {kJEUCurrentAccountDidChange, kJEUAccountDecisionsDidChange})
         NSNotificationCenter::defaultCenter().addObserver(

@@ -26,11 +26,8 @@ BXRLinkServices BXRWearableService::makeDataServices() {
     if (dataTransport_) dataTransport_->rememberPeers();  // the next one reads what this one writes
     dataTransport_ = make<BXRDataTransport>(queueWriter_);
     dataTransport_->setDataService(dataService_);
-    const auto ownListener = make<BXRDataServiceListener>();
-    const auto productListener = serviceForProtocol<BXRDataItemListener>();
-    dataService_->addDataItemListener(ownListener);
+    dataService_->addDataItemListener(strong(&shared<BXRDataServiceListener>()));
     dataService_->addDataItemListener(strong(this));
-    dataService_->addDataItemListener(productListener);
 
     assetTransport_ = make<BXRAssetTransport>(queueWriter_);
     dataService_->setAssetTransport(assetTransport_);
@@ -51,8 +48,7 @@ BXRLinkServices BXRWearableService::makeDataServices() {
                     assets->onMessageSent(digest);
                     items->onMessageSent(digest);
                 },
-            .listeners = {dataService_, assetTransport_, dataTransport_, strong(&BXRProxyTcpHandler::sharedInstance())},
-            .others = {ownListener, productListener}};
+            .listeners = {dataService_, assetTransport_, dataTransport_, strong(&BXRProxyTcpHandler::sharedInstance())}};
 }
 
 Result<> BXRWearableService::addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) {

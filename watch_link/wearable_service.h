@@ -22,7 +22,6 @@ struct BXRLinkServices {
     std::function<void()> sendSyncMessage;                          // after every handshake
     std::function<void(const std::string& digest)> onMessageSent;   // the last piece of that message has gone out
     std::vector<std::shared_ptr<BXRConnectionListener>> listeners;  // on the main queue, in the order of being told
-    std::vector<std::shared_ptr<void>> others;                      // kept alive as long
 };
 
 /// The link to the watch: builds all its objects, knows its state and tells of it. Above the packets everything lives on the
