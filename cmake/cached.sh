@@ -20,6 +20,7 @@ case $root in
             shift
             set -- "$@" "$word"
         done
+        case $1 in *clang*) export CCACHE_NAMESPACE="$root" ;; esac  # its precompiled headers tell all the same
         ;;
 esac
 
