@@ -13,6 +13,7 @@
 namespace dulm {
 
 constexpr Duration firstDispatchDelay = 1s;
+constexpr Duration timeOfOneMoment = 1s;
 constexpr size_t shortestPostedHit = 2000;  // bytes
 constexpr int64_t statusesAgainstBatches[] = {302, 404, 502};
 
@@ -109,12 +110,19 @@ void DZWBatchingDispatcher::store(Dictionary hit) {
 }
 
 void DZWBatchingDispatcher::persist(const DZWHit& hit) {
-    const auto added = dataStore_->addHit(hit);
-    if (const auto saved = added ? dataStore_->save() : added)
+    if (const auto added = dataStore_->addHit(hit))
         dzw::verbose("Saved hit: %@", Value(Dictionary{{"timestamp", hit.timestamp}, {"parameters", hit.parameters}}));
     else
-        dzw::error("Failed to save hit: %@", saved.error());
+        dzw::error("Failed to save hit: %@", added.error());
+    if (!std::exchange(saveIsDue_, true)) DZWThread::get().loop().after(timeOfOneMoment, [self = strong(this)] { self->saveHits(); });
     change(hasHits_, true);
+}
+
+/// Once for all that came together: each write costs the disk fifty times what a hit takes.
+void DZWBatchingDispatcher::saveHits() {
+    saveIsDue_ = false;
+    if (closed_) return;
+    if (const auto saved = dataStore_->save(); !saved) dzw::error("Failed to save hits: %@", saved.error());
 }
 
 // Sending

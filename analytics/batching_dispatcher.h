@@ -55,6 +55,7 @@ private:
     void onThread(Job job);
     void store(Dictionary hit);
     void persist(const DZWHit& hit);
+    void saveHits();
 
     void dispatchOnce(const DZWDispatchHandler& handler);
     std::vector<DZWHit> nextPendingHits();
@@ -84,6 +85,7 @@ private:
     DZWConnectionClass urlConnectionClass_ = DZWURLConnection::connectionClass();
     bool hasHits_ = true, hostReachable_ = true;  // until we know better
     bool closed_ = false;
+    bool saveIsDue_ = false;
     std::optional<Date> batchFailedTime_;  // while the service takes no batches
     std::shared_ptr<DZWConnection> connection_;
     DZWDispatchHandler handlerOfConnection_;

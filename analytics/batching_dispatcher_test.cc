@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "analytics/properties_store.h"
 #include "analytics/testing/analytics_world.h"
 #include "platform/storage/testing/folder.h"
 #include "platform/storage/testing/limits.h"
@@ -208,8 +209,26 @@ TEST_F(Dispatcher, AResetAnswersWhoeverWaitsForARequest) {
     EXPECT_THAT(results, ElementsAre(Error));
 }
 
+TEST_F(Dispatcher, WritesTheHitsOfOneMomentInOneGo) {
+    const auto writes = [](const char* file) {  // as the file itself counts them
+        const Data head = *NSFileManager::defaultManager().read(DZWDataStore::databaseFullPath(file));
+        return uint8_t(head.view()[27]);
+    };
+    sendEvents(1);
+    world.run(2s);
+    const int hits = writes(DZWDataStore::fileName), numbers = writes(DZWAnalyticsPropertiesStore::fileName);
+    for (int i = 0; i < 5; ++i) {
+        sendEvents(4);
+        world.run(100ms);
+    }
+    world.run(1s);
+    EXPECT_EQ(writes(DZWDataStore::fileName), hits + 1);
+    EXPECT_EQ(writes(DZWAnalyticsPropertiesStore::fileName), numbers + 1);
+}
+
 TEST_F(Dispatcher, KeepsTheHitsOfAFileThatSomebodyElseHasLocked) {
     sendEvents(3);
+    world.run(1s);
     ASSERT_EQ(storedHits(), 3);
     const auto other = *BVKSQLiteDatabase::databaseWithPath(DZWDataStore::databaseFullPath(DZWDataStore::fileName));
     ASSERT_EQ(other->executeSQL("BEGIN EXCLUSIVE"), SQLiteOk);
@@ -274,7 +293,7 @@ private:
         const auto tracker = library.trackerWithTrackingId("QA-1-1");
         tracker->send(AnalyticsWorld::event(name));
         if (randomBelow(3) == 0) library.dispatch();
-        tracker->get("&cid");  // waits for the library's thread, which has stored the hit before
+        Semaphore().wait(1100ms);  // by then it is written
         std::lock_guard guard(lock_);
         if (!Process::currentIsKilled()) stored.insert(name);
     }

@@ -4,6 +4,7 @@
 #include "analytics/fields.h"
 #include "analytics/hit_util.h"
 #include "analytics/log.h"
+#include "analytics/properties_store.h"
 #include "analytics/thread.h"
 #include "analytics/util.h"
 #include "platform/storage/file_manager.h"
@@ -163,6 +164,7 @@ Result<> DZWDataStore::deleteAllHits() {
 
 Result<> DZWDataStore::save() {
     return withFiles([this]() -> Result<> {
+        logStoreFailure(DZWAnalyticsPropertiesStore::sharedInstance().save());  // first: a number must not be given again
         if (!file_->hasChanges() && !oldFile_->hasChanges()) return {};
         const Result<> steps[] = {deleteExcessHits(), file_->save(), oldFile_->save()};
         if (servesOldHits_ && oldFile_->count(hitTable).valueOr(-1) == 0) servesOldHits_ = false;

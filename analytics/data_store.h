@@ -32,7 +32,7 @@ public:
     Result<int64_t> hitCount();
     Result<> deleteHitsWithIds(const std::vector<DZWHit::Id>& ids);
     Result<> deleteAllHits();
-    Result<> save();  // drops the oldest hits beyond `maxHitCount`
+    Result<> save();  // also the hits' numbers; drops the oldest hits beyond `maxHitCount`
     void close();     // lets go of the files; from then on all fails
 
     std::atomic<uint64_t> maxHitCount = 2000;  // 0: no limit

@@ -45,9 +45,7 @@ Result<> DZWAnalyticsPropertiesStore::upsertPropertyRecord(const Record& record,
     if (!count) return count.error();
     if (*count >= storageLimit) return DZWError::errorWithCode(-1, "Reached properties storage limit");
     values["last_modified_time_since_1970"] = Date::now().since1970();
-    const NSError error =
-        record ? file_->update(propertiesTable, record->id, values).error() : file_->insert(propertiesTable, values).error();
-    return error ? error : file_->save();
+    return record ? file_->update(propertiesTable, record->id, values) : file_->insert(propertiesTable, values).error();
 }
 
 Result<int64_t> DZWAnalyticsPropertiesStore::takeNextHitNumber(const std::string& trackingId, const std::string& clientId) {
@@ -78,7 +76,7 @@ bool DZWAnalyticsPropertiesStore::setCheckedIAdCampaignForTrackingId(const std::
     const auto record = propertyRecordForTrackingId(trackingId);
     if (!record || !*record) dzw::error("Attempted to set iAd flag for tracking ID with no record");
     if (!record || !*record || (*record)->values.at("checked_iad_campaign").int64() != 0) return false;
-    return bool(upsertPropertyRecord(*record, {{"checked_iad_campaign", 1}}));
+    return upsertPropertyRecord(*record, {{"checked_iad_campaign", 1}}) && save();
 }
 
 }  // namespace dulm

@@ -5,8 +5,8 @@
 namespace dulm {
 
 /// Numbers the hits of each tracking id, from run to run, and remembers whether its campaign hit has gone. A new client id begins the
-/// numbering anew for all. Its file opens when it is needed, and is made anew when it is damaged or has vanished; while it can't be read or
-/// written, hits go without a number. Lives on the library's thread.
+/// numbering anew for all. What it has given out reaches the disk at `save`. Its file opens when it is needed, and is made anew when it is
+/// damaged or has vanished; while it can't be read or written, hits go without a number. Lives on the library's thread.
 class DZWAnalyticsPropertiesStore : public NSObject {
 public:
     static constexpr const char* fileName = "quembaanalytics-aux-v4.sql";
@@ -14,7 +14,8 @@ public:
     static DZWAnalyticsPropertiesStore& sharedInstance() { return shared<DZWAnalyticsPropertiesStore>(); }
 
     std::optional<std::string> nextHitNumberForTrackingId(const std::string& trackingId, const std::string& clientId);  // "0" at first
-    bool setCheckedIAdCampaignForTrackingId(const std::string& trackingId);  // true only the first time
+    bool setCheckedIAdCampaignForTrackingId(const std::string& trackingId);  // true only the first time; saves
+    Result<> save() { return file_ ? file_->save() : Result<>(); }
 
 private:
     using Record = std::optional<SQLiteTables::Row>;

@@ -86,7 +86,9 @@ struct HitNumbers : Test {
     const std::string path = DZWDataStore::databaseFullPath(DZWAnalyticsPropertiesStore::fileName);
     std::shared_ptr<DZWAnalyticsPropertiesStore> store = make<DZWAnalyticsPropertiesStore>();
     std::string next(const std::string& trackingId, const std::string& clientId = "c") {
-        return store->nextHitNumberForTrackingId(trackingId, clientId).value_or("none");
+        const auto number = store->nextHitNumberForTrackingId(trackingId, clientId);
+        EXPECT_TRUE(store->save());
+        return number.value_or("none");
     }
     void change(const std::string& sql) const { EXPECT_EQ((*BVKSQLiteDatabase::databaseWithPath(path))->executeSQL(sql), SQLiteOk) << sql; }
 };
