@@ -253,7 +253,9 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     }
     if (!deleted) announceBugReport(*record);
     requestMissingAssets(*record);
-    if (isContested) notifyListeners({record->copy()}, false);
+    // At once, also while the phone lacks its assets, which the watch has.
+    if (const auto transport = BXRWearableService::sharedInstance().dataTransport(); isContested && transport)
+        transport->dataItemDidChange(record->copy());
     record->setSourceNodeId(sourceNodeId);
     notifyListeners({record}, true);
     return {};

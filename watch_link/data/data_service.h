@@ -84,6 +84,7 @@ public:
     std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override;
     Result<> addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) override;
     void requestAllMissingAssets() override;
+    bool hasAllAssets(const BXRDataItemRecord& record) const;
     void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
 
     /// The disk has refused something that only another synchronisation can make good: sees to it that there is one.
@@ -106,7 +107,6 @@ private:
     Result<> saveAndNotify(const Records& changed);
     void eraseWhatWasDeleted();
     void notifyListeners(Records records, bool inflateAssets);
-    bool hasAllAssets(const BXRDataItemRecord& record) const;
     void requestMissingAssets(const BXRDataItemRecord& record);
     void maybePerformGarbageCollection();
     Result<> reserveSeqIds(size_t count);

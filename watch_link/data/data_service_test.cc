@@ -370,6 +370,24 @@ TEST(DataItemStorage, FindsWhatTheWatchLacksByItsNumberAlsoInAnOlderFile) {
     EXPECT_THAT(*plan->resultStringAtPosition(3), testing::HasSubstr("data_items_by_seq_id"));
 }
 
+/// Which may have written the next one meanwhile.
+TEST(DataTransport, GivesTheWatchNoVersionTwiceWhenItsAssetComesLate) {
+    PhoneWorld world;
+    const std::string path = "dulm://watch/a/1";
+    const Data picture("picture");
+    EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("phone's")), *world.home));
+    const auto fromWatch = world.item(path, Data("watch's"));
+    fromWatch->putAssetWithKey("0", make<BXRAsset>(std::optional<Data>(), BXRUtil::computeDigest(picture)));
+    EXPECT_TRUE(world.data().setDataItemFromTransport(world.home, fromWatch, "watch", false));
+
+    const auto start = make<BFZMessage>();
+    start->syncStart()->setReceivedSeqId(*world.data().dataItemStorage()->fetchMaxSeqId());
+    world.transport->messageTransportDidReceiveMessage(start, "watch");
+    world.sendAll();
+    EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(picture, BXRUtil::computeDigest(picture))));
+    for (auto& sent : world.sendAll()) EXPECT_FALSE(sent.message->hasSetDataItem());
+}
+
 /// To keep one with a hundred thousand took minutes, and each link asked for all of them.
 TEST(DataTransport, DropsAnItemWithTooManyAssets) {
     PhoneWorld world;

@@ -128,13 +128,15 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
 }
 
 /// Who has nothing of the phone's is new, or was reset, or has had another phone. Whatever it said before, it tells what it has now. Only
-/// what the phone has changed of this very watch's still holds. False when the disk refuses: the watch gets nothing yet, and says so again.
+/// what the phone has changed of this very watch's still holds, if it is whole: nobody has the rest any more. False when the disk refuses:
+/// the watch gets nothing yet, and says so again.
 bool BXRDataTransport::beginAnewWithWatch() {
     const auto watch = messageWriter_->peerConnectedInfo();
     if (!watch) return true;
     const std::string watchs = format("dulm://%@/", watch->nodeId());
     for (auto& record : dataService_->dataItemStorage()->fetchItemsOfWatches(ownNodeId()).valueOr({}))
-        if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs))
+        if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs) ||
+            !dataService_->hasAllAssets(*record))
             if (!dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true)) return false;
     HeardOf& heard = peers_[watch->nodeId()];
     const HeardOf before = heard;
@@ -202,8 +204,11 @@ bool BXRDataTransport::isFromPeer(const BXRDataItemRecord& record) const {
     return peer && peer->nodeId() == record.sourceNodeId();
 }
 
+/// Also heard when the last asset of an older change has come. The watch may have gone on since, and mustn't get that again.
 void BXRDataTransport::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
-    if (peerSync_ == SendingChanges && !isFromPeer(*record)) sendDataItemToPeer(*record);
+    if (peerSync_ != SendingChanges || isFromPeer(*record) || record->seqId() <= sentSeqId_) return;
+    sentSeqId_ = record->seqId();
+    sendDataItemToPeer(*record);
 }
 
 void BXRDataTransport::sendDataItemToPeer(const BXRDataItemRecord& record) {
