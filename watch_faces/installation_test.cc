@@ -178,8 +178,7 @@ TEST(FaceInstallation, IsTriedAgainAfterARestartWithoutANetwork) {
         dusk.package->sendToWatch();
         ASSERT_EQ(dusk.package->getInstallationStatus(), downloading);
     }
-    world.killAndRestartPhone();
-    world.network->failOn("https://", NSURLErrorNotConnectedToInternet);
+    world.killAndRestartPhone([](auto& network) { network.failOn("https://", NSURLErrorNotConnectedToInternet); });
     const auto status = [] { return BXRPkgInstallationTransfer::transferOfPackage("test.quemba.faces.dusk")->status(); };
     world.run(10min);
     EXPECT_EQ(status(), downloading);
@@ -195,8 +194,7 @@ TEST(FaceInstallation, IsTriedAgainWhenTheHostHasTroubleAfterARestart) {
         dusk.package->sendToWatch();
         ASSERT_EQ(dusk.package->getInstallationStatus(), downloading);
     }
-    world.killAndRestartPhone();
-    world.network->on("https://", always({.status = 503}));
+    world.killAndRestartPhone([](auto& network) { network.on("https://", always({.status = 503})); });
     world.run(10min);
     world.network->on("https://", [&](const ServerRequest& request) { return world.hosts.answer(request); });
     world.run(10min);

@@ -77,10 +77,14 @@ TEST(PubSub, ACancelledCallbackDropsWhatItHadQueued) {
     SimulatedWorld world;
     auto owner = make<Thing>();
     int ran = 0;
+    const auto queue = Queue::serial("q");
+    Semaphore cancelled;
+    queue->async([&] { cancelled.wait(); });
     auto callback = make<ZVCallback>(
-        owner.get(), [&](auto&) { ++ran; }, Queue::serial("q"));
+        owner.get(), [&](auto&) { ++ran; }, queue);
     callback->invokeWithMessage(make<Opened>());
     callback->cancel();
+    cancelled.signal();
     world.run(1s);
     EXPECT_EQ(ran, 0);
 }

@@ -186,9 +186,10 @@ TEST(PersistentCache, KeepsWhatIsOnTheDiskUntilSomethingNewerIs) {
     ReportingWorld world;
     open(world)->add(1);
     world.run(1s);
-    const auto cache = open(world);
+    std::shared_ptr<ListCache> cache;
     {
         const NoDescriptors none;
+        cache = open(world);
         cache->add(2);
         cache->waitForIOFinished();
         EXPECT_EQ(cache->elements(), Array{2});

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 
 #include "platform/dispatch/engine.h"
@@ -64,7 +65,13 @@ struct Simulation::Thread {
 };
 thread_local Simulation::Thread* Simulation::Thread::self = nullptr;
 
-Simulation::Simulation(uint64_t seed) : seed_(seed) {
+/// DULM_SEED_OFFSET=1000 shows every test orders that it has never seen.
+static uint64_t seedOffset() {
+    const char* offset = std::getenv("DULM_SEED_OFFSET");
+    return offset ? std::strtoull(offset, nullptr, 10) : 0;
+}
+
+Simulation::Simulation(uint64_t seed) : seed_(seed + seedOffset()) {
     if (!Thread::self) Thread::self = new Thread;
     outer_ = Thread::self;
 }

@@ -22,7 +22,6 @@ TEST(KeptFile, LosesNoChangeWhateverTheDiskRefuses) {
         Dictionary expected;
         for (int launch = 0; launch < 6; ++launch) {
             SimulatedWorld world(seed);
-            for (const char* refusal : {"can't be read now", "isn't saved yet"}) world.allowComplaint(refusal);
             auto& files = NSFileManager::defaultManager();
             files.setHomeFolder(home.path);
             auto& settings = NSUserDefaults::standardUserDefaults();

@@ -22,7 +22,6 @@ TEST(RevocableValue, IsAfterAKillWhatWasSetLastOrNone) {
         bool isOnDisk = true;
         for (int launch = 0; launch < 10; ++launch) {
             SimulatedWorld world(seed);
-            for (const char* refusal : {"can't be read now", "isn't saved yet"}) world.allowComplaint(refusal);
             auto& files = NSFileManager::defaultManager();
             files.setHomeFolder(home.path);
             auto& value = RevocableValue::named("someone's/word");

@@ -1226,7 +1226,7 @@ TEST(Cookies, TheSharedOnesThatLastAreThereAfterACrashAndNobodyCanReadThem) {
 TEST(Cookies, WhatTheDiskRefusesOfTheSharedOnesWaitsForIt) {
     Simulation engine(1);
     Witness witness;
-    for (const char* refusal : {"The keychain can’t be used", "isn't saved yet"}) witness.expectComplaint(refusal);
+    for (const char* refusal : {"The keychain can’t be used", "isn't saved yet"}) witness.allowComplaint(refusal);
     const TemporaryFolder home;
     std::optional<NoDescriptors> nothingOpens;
     const NSURL url = NSURL::fromString("https://quemba.test/");

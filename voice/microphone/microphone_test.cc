@@ -91,7 +91,7 @@ TEST_F(Capture, LosesTheNewestSoundWhenNobodyReadsAndWhatCouldNotBeRendered) {
     one->startCapture();
     world.run(10ms);
     microphone.fail(Microphone::Render, -1, 2);
-    world.run(60ms);
+    world.run(50ms);
     EXPECT_EQ(witness->heard, "");
     Semaphore().wait(2s);  // the main thread is busy
     world.run(1ms);

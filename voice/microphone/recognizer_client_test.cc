@@ -49,7 +49,7 @@ struct Recognizer : testing::Test {
 
     Recognizer() {
         client->setDelegate(weak(witness.get()));
-        Microphone::current().setSound(spokenWords(1.1));
+        Microphone::current().setSound(spokenWords(1.1, 0.4));
         speech->words = "what is the weather";
     }
     void ask(Duration lettingPass) {

@@ -135,7 +135,7 @@ struct VoiceSearch : VoiceScreen {
 };
 
 TEST_F(VoiceSearch, ShowsTheWordsOneByOne) {
-    Microphone::current().setSound(spokenWords(1.1));
+    Microphone::current().setSound(spokenWords(1.1, 0.4));
     speech->words = "what is the weather";
     const auto controller = start();
     const auto& view = controller->streamingTextView;

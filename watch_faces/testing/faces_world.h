@@ -31,10 +31,11 @@ public:
         phone_.reset();
     }
 
-    void killAndRestartPhone() {
+    /// The trouble is there from the first request on.
+    void killAndRestartPhone(const std::function<void(ScriptedServer&)>& trouble = {}) {
         phone_->kill();
         phone_.reset();
-        startPhone();
+        startPhone(trouble);
     }
     /// It has forgotten all.
     void restartWatch() {
@@ -96,12 +97,13 @@ private:
         });
         watchProcess_ = nullptr;
     }
-    void startPhone() {
+    void startPhone(const std::function<void(ScriptedServer&)>& trouble = {}) {
         phone_.emplace(engine, "phone");
         log = RecordedLog::install();
         NSFileManager::defaultManager().setHomeFolder(home_.path);
         BluetoothRadio::setCurrent(air->radio("phone-radio"));
         network = &services::reach(hosts);
+        if (trouble) trouble(*network);
         startWatchFaces();
         BXRWearableService::sharedInstance().initializeIfNecessary();
     }

@@ -101,7 +101,6 @@ TEST(PeripheralController, TheWatchIsOnTheDiskBeforeItIsToldYes) {
     LonePhone world;
     std::vector<std::string> written;
     bool diskIsFull = true;
-    world.allowComplaint("isn't saved yet");
     NSFileManager::defaultManager().setWriteFault([&](const std::string& path) {
         if (!diskIsFull) written.push_back(path);
         return diskIsFull ? ENOSPC : 0;

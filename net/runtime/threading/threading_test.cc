@@ -102,8 +102,12 @@ struct PoolFixture {
             return LaunchThread(name, id, std::move(main));
         });
     std::atomic<int> done = 0;
-    void Post(int count) {
-        for (int i = 0; i < count; ++i) pool->AddTask([this] { ++done; }, TrackedLocation::Here());
+    void Post(int count) {  // each takes a moment, or one thread could do them all
+        const auto task = [this] {
+            dulm::Semaphore().wait(1ms);
+            ++done;
+        };
+        for (int i = 0; i < count; ++i) pool->AddTask(task, TrackedLocation::Here());
     }
 };
 

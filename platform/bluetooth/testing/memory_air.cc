@@ -8,7 +8,7 @@ std::shared_ptr<MemoryRadio> MemoryAir::radio(const std::string& identifier) {
     std::lock_guard guard(lock_);
     auto& radio = radios_[identifier];
     if (!radio) radio = make<MemoryRadio>(this, identifier);
-    return radio;
+    return {strong(this), radio.get()};
 }
 
 MemoryAir::ConnectionRef MemoryAir::find(const std::string& peripheral, const std::string& central) {

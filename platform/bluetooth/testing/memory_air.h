@@ -18,6 +18,7 @@ public:
     std::function<Fate(const Data& packet)> fate;
     std::function<std::string(const std::string& value)> tamper;  // what a write without response carries in the end
 
+    /// Whoever holds the radio keeps the air, so a world may let go of it before its processes have ended.
     std::shared_ptr<MemoryRadio> radio(const std::string& identifier);
     /// Out of reach: every connection of the device ends, and none begins until it is back.
     void setReachable(const std::string& device, bool reachable);

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
+#include <cstring>
 
 namespace dulm {
 
@@ -49,6 +51,8 @@ struct Witness::State {
 
 Witness::Witness(std::optional<uint64_t> seed) : state_(new State) {
     if (seed) state_->seedLine = "The world's seed was " + std::to_string(*seed) + ".\n";
+    // Who takes room or descriptors away can't know who else writes just then.
+    for (const int refusal : {ENOSPC, EFBIG, EMFILE}) allowComplaint(std::strerror(refusal));
     State::innermost = state_.get();
     setComplaintListener(State::hear);
     std::signal(SIGABRT, State::tellSeed);

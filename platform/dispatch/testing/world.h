@@ -4,8 +4,9 @@
 
 namespace dulm {
 
-/// Fails the running test at every complaint (platform/base/fail.h) that wasn't expected, and prints the seed when the test
-/// fails or aborts. Every world is one; a test that makes its engine and processes by hand makes one first.
+/// Fails the running test at every complaint (platform/base/fail.h) that wasn't expected, but for those of a disk without room and of too
+/// many open files. Prints the seed when the test fails or aborts. Every world is one; a test that makes its engine and processes by hand
+/// makes one first.
 class Witness {
 public:
     explicit Witness(std::optional<uint64_t> seed = std::nullopt);
