@@ -202,7 +202,7 @@ TEST_F(AppFeedback, ReportsComeOneAfterTheOtherAndNoneIsLost) {
     EXPECT_FALSE(form->presentedViewController());
     ASSERT_TRUE(user.tap("Send"));
     watchReports("d");
-    while (sees("Send", 5s)) ASSERT_TRUE(user.tap("Send"));
+    while (sees("Send", 5s)) ASSERT_TRUE(tap("Send"));
 
     std::vector<std::string> names;
     for (const auto& report : reports()) names.push_back(filesOf(*report).begin()->first);

@@ -10,7 +10,6 @@
 #include "foundation/config/user_preferences.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
-#include "platform/ui/second_tap.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/navigation/navigation_controller.h"
 #include "watch_faces/screens/looks.h"
@@ -91,7 +90,6 @@ void BXEHomePageController::showOverflowButton() {
 }
 
 void BXEHomePageController::showOverflowMenu(UIView& button) {
-    ignoreSecondTap();  // its first item comes up there
     if (!overflowMenu_) {
         overflowMenu_ = make<JEUOverflowMenuController>();
         overflowMenu_->addItemWithTitle(pairAgainTitle(), "pair", Job(weakly(this, [this] { showPairingFlow(true); })));
@@ -109,7 +107,6 @@ void BXEHomePageController::showHelpOnLocation() {
 
 void BXEHomePageController::showPairingFlow(bool animated) {
     if (presentedViewController()) return;
-    if (animated) ignoreSecondTap();  // a watch may come up there
     presentViewController(make<JEUPairingFlowViewController>(), animated);
 }
 

@@ -6,7 +6,6 @@
 #include "foundation/config/vey_locale.h"
 #include "platform/text/strings_table.h"
 #include "platform/text/unicode.h"
-#include "platform/ui/second_tap.h"
 #include "ui/framework/base/colors.h"
 #include "ui/framework/base/font_provider.h"
 #include "ui/framework/base/geometry.h"
@@ -283,7 +282,6 @@ static UIView::Completion ending(const UITransitionContext& context, Job complet
 }
 
 void Screen::presentControllerWithContext(const UITransitionContext& context, Job completion) {
-    ignoreSecondTap();  // "Yes" may come up there
     if (context) {
         view()->setFrame(context->containerView()->bounds());
         context->containerView()->addSubview(view());

@@ -32,9 +32,7 @@ TEST(Consent, ShowsItsAnswersOnATurnedPhoneAndNeedsNoAccount) {
     window->makeKeyAndVisible();
     window->rootViewController()->presentViewController(consent, true);
     User user;
-    world.run(500ms);
-    EXPECT_FALSE(user.tap("kJEUAutomationVeyOptInYesImInButton")) << "a second tap on what has led here";
-    world.run(500ms);
+    world.run(1s);
 
     const auto card = user.find("kJEUAutomationVeyCardConsent")->superview();
     EXPECT_LE(card->frame().height, 432);
@@ -42,6 +40,7 @@ TEST(Consent, ShowsItsAnswersOnATurnedPhoneAndNeedsNoAccount) {
     ASSERT_TRUE(user.rotate(UIInterfaceOrientationLandscapeLeft));
     EXPECT_EQ(card->frame().height, 320 - 48);
     EXPECT_TRUE(card->accessibilityFrame().contains(User::middleOf(*user.find("kJEUAutomationVeyOptInYesImInButton"))));
+    const CGPoint yes = User::middleOf(*user.find("kJEUAutomationVeyOptInYesImInButton"));
     EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInNoMaybeLaterButton"));
     EXPECT_TRUE(user.tap("kJEUAutomationVeyOptInYesImInButton"));
     EXPECT_TRUE(UIScreenReader::current().performEscape());
@@ -50,6 +49,12 @@ TEST(Consent, ShowsItsAnswersOnATurnedPhoneAndNeedsNoAccount) {
     consent->dismissViewControllerAnimated(true);
     world.run(1s);
     EXPECT_FALSE(window->rootViewController()->presentedViewController());
+
+    user.tap(yes);
+    window->rootViewController()->presentViewController(consent, true);
+    world.run(500ms);
+    user.tap(yes);
+    EXPECT_EQ(asker->answers, "no yes no ") << "the same tap twice has only led here";
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 
 namespace dulm {
 
-/// For a tap that brings another button to the same place, one that sends or decides something: the impatient tap twice.
+/// What shows has just changed. For a moment, a tap where the last one was counts for nothing, for the impatient tap twice, and there may
+/// be a button now that sends or decides something. Drags and taps elsewhere count. A screen, dialog or menu that comes up calls this
+/// itself.
 void ignoreSecondTap();
 
 }  // namespace dulm

@@ -9,7 +9,8 @@
 namespace dulm {
 
 constexpr double longestTimeBetweenTaps = 0.35, farthestBetweenTaps = 30;  // that count as one double tap
-constexpr Duration contentTouchDelay = 150ms, longestUntilSecondTap = 700ms;
+constexpr double longestUntilSecondTap = 0.7, farthestInTap = 10;          // after a change of what shows; farther is a drag
+constexpr Duration contentTouchDelay = 150ms;
 
 static std::shared_ptr<UIWindow> windowAt(CGPoint point) {
     const auto& windows = UIScreen::mainScreen().windows();
@@ -18,27 +19,34 @@ static std::shared_ptr<UIWindow> windowAt(CGPoint point) {
     return nullptr;
 }
 
+static double distance(CGPoint a, CGPoint b) { return std::hypot(a.x - b.x, a.y - b.y); }
+
 UITouches UITouchScreen::down(const std::vector<CGPoint>& points) {
     livesOn(mainQueue());
     UIScreen::mainScreen().layoutIfNeeded();
-    const double now = CACurrentMediaTime();
     UITouches all, began;
     for (CGPoint point : points) {
         const bool isSpent = ignoresNewTouches() || UIScreen::mainScreen().keyboardLayer().press(point);
         const auto window = isSpent ? nullptr : windowAt(point);
         all.push_back(window ? make<UITouch>(window, window->layer()->convertPointFromLayer(point, nullptr)) : nullptr);
-        if (!window) continue;
-        const bool again =
-            now - lastTapTime_ <= longestTimeBetweenTaps && std::hypot(point.x - lastTap_.x, point.y - lastTap_.y) <= farthestBetweenTaps;
+        if (window && !ignoresTap(point)) began.push_back(all.back());  // else it may begin once it moves
+    }
+    if (!began.empty()) begin(began);
+    return all;
+}
+
+void UITouchScreen::begin(const UITouches& touches) {
+    const double now = CACurrentMediaTime();
+    for (auto& touch : touches) {
+        const CGPoint point = touch->window_->layer()->convertPointToLayer(touch->location_, nullptr);
+        const bool again = now - lastTapTime_ <= longestTimeBetweenTaps && distance(point, lastTap_) <= farthestBetweenTaps;
         taps_ = again ? taps_ + 1 : 1;
         tapSeries_ += !again;
         lastTap_ = point;
-        began.push_back(all.back());
-        began.back()->tapCount_ = taps_;
+        touch->tapCount_ = taps_;
     }
-    touches_.insert(touches_.end(), began.begin(), began.end());
-    if (!began.empty()) send(began);
-    return all;
+    touches_.insert(touches_.end(), touches.begin(), touches.end());
+    send(touches);
 }
 
 std::shared_ptr<NSObject> UITouchScreen::ignoreNewTouches() {
@@ -47,20 +55,28 @@ std::shared_ptr<NSObject> UITouchScreen::ignoreNewTouches() {
     return held;
 }
 
-void ignoreSecondTap() {
-    mainQueue()->after(longestUntilSecondTap, [held = UITouchScreen::current().ignoreNewTouches()] {});
+bool UITouchScreen::ignoresTap(CGPoint point) const {
+    return CACurrentMediaTime() - lastChange_ < longestUntilSecondTap && distance(point, lastTap_) <= farthestBetweenTaps;
 }
 
+void ignoreSecondTap() { UITouchScreen::current().lastChange_ = CACurrentMediaTime(); }
+
 void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {
-    if (!touch || !std::count(touches_.begin(), touches_.end(), touch)) return;
-    touch->location_ = touch->window_->layer()->convertPointFromLayer(to, nullptr);
+    if (!touch || touch->phase_ >= UITouchPhaseEnded) return;
+    const CGPoint location = touch->window_->layer()->convertPointFromLayer(to, nullptr);
+    if (!std::count(touches_.begin(), touches_.end(), touch)) {
+        if (distance(location, touch->location_) <= farthestInTap) return;
+        begin({touch});
+    }
+    touch->location_ = location;
     touch->phase_ = UITouchPhaseMoved;
     send({touch});
 }
 
 void UITouchScreen::end(const std::shared_ptr<UITouch>& touch, UITouchPhase phase) {
-    if (!touch || !std::count(touches_.begin(), touches_.end(), touch)) return;
+    if (!touch) return;
     touch->phase_ = phase;
+    if (!std::count(touches_.begin(), touches_.end(), touch)) return;
     lastTapTime_ = CACurrentMediaTime();
     send({touch});
     std::erase(touches_, touch);

@@ -21,12 +21,15 @@ public:
     /// Fingers that come down count for nothing as long as somebody holds what this gives.
     [[nodiscard]] std::shared_ptr<NSObject> ignoreNewTouches();
     bool ignoresNewTouches() const { return !ignoring_.expired(); }
+    bool ignoresTap(CGPoint point) const;  // for it is an impatient second one
 
     // For windows and recognisers
     void deliver(const UIEvent& event);
     void takeFromView(UITouch& touch);
 
 private:
+    friend void ignoreSecondTap();
+    void begin(const UITouches& touches);
     void end(const std::shared_ptr<UITouch>& touch, UITouchPhase phase);
     void send(const UITouches& changed);
     void findView(UITouch& touch, const UIEvent& event);
@@ -39,6 +42,7 @@ private:
     std::weak_ptr<NSObject> ignoring_;
     CGPoint lastTap_;
     double lastTapTime_ = -1;
+    double lastChange_ = -1;  // that a second tap wouldn't know of
     size_t taps_ = 0;
     uint64_t tapSeries_ = 0;
 };

@@ -4,6 +4,7 @@
 #include "platform/system/notification_center.h"
 #include "platform/ui/button.h"
 #include "platform/ui/scroll_view.h"
+#include "platform/ui/second_tap.h"
 #include "platform/ui/segmented_control.h"
 #include "platform/ui/testing/user.h"
 #include "platform/ui/text_field.h"
@@ -99,6 +100,27 @@ TEST_F(Controls, HearNothingOfASecondTapOnWhatFadesAwayOverThem) {
     world.run(200ms);
     user.tap(User::middleOf(*button));
     EXPECT_EQ(calls, (Calls{"down", "up inside 7 with 1"}));
+}
+
+TEST_F(Controls, HearNothingOfTheSameTapTwiceWhenTheyHaveJustComeThere) {
+    constexpr CGPoint place{150, 120};
+    const struct {
+        CGPoint second;
+        Duration later;
+        bool counts;
+    } cases[] = {{place, 600ms, false}, {{130, 110}, 600ms, false}, {{185, 120}, 0ms, true}, {place, 700ms, true}};
+    for (const auto& c : cases) {
+        user.tap(place);
+        calls.clear();
+        ignoreSecondTap();
+        world.run(c.later);
+        user.tap(c.second);
+        EXPECT_EQ(!calls.empty(), c.counts) << c.second.x << " " << seconds(c.later);
+    }
+    ignoreSecondTap();
+    calls.clear();
+    user.drag(place, {150, 200});
+    EXPECT_EQ(calls, (Calls{"down", "exit", "up outside"})) << "a drag is no tap";
 }
 
 TEST_F(Controls, MayLoseTheirWindowInsideTheirAction) {

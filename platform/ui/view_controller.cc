@@ -5,6 +5,7 @@
 #include "platform/ui/navigation/navigation_controller.h"
 #include "platform/ui/presentation/presentation_controller.h"
 #include "platform/ui/presentation/transition_runner.h"
+#include "platform/ui/second_tap.h"
 
 namespace dulm {
 
@@ -51,6 +52,7 @@ void UIViewController::willChangeAppearance(bool appears, bool animated) {
     const auto alive = strong(this);
     view();
     appearance_ = appears ? Coming : Going;
+    if (appears && (isMovingToParentViewController() || isBeingPresented())) ignoreSecondTap();  // not when somebody comes back to it
     if (appears)
         viewWillAppear(animated);
     else

@@ -18,13 +18,12 @@ static Seen walkThroughGallery(const UIViewController& root) {
     };
     constexpr Step steps[] = {
         {"Screens", "Questions"}, {"Present", "Presented"}, {"Done", "Gallery"}, {"Alert", "Forget the watch?"}, {"Forget", "Forgotten"}};
-    User user;
     for (const Step& step : steps) {
-        if (!user.tap(step.tap)) return wentWrong(format("there is no \"%@\" to tap", step.tap));
+        if (const auto tapped = tap(step.tap); !tapped) return tapped.error();
         if (!waitUntil([&] { return screenRestsWith(root, step.thenShows); }))
             return wentWrong(format("\"%@\" didn't lead to \"%@\"", step.tap, step.thenShows));
     }
-    user.drag({2, 400}, {300, 400});
+    User().drag({2, 400}, {300, 400});
     if (!waitUntil([&] { return screenRestsWith(root, "Gallery") && root.childViewControllers().size() == 1; }))
         return wentWrong("a swipe from the edge didn't lead back");
     return std::string("opened a page of the gallery, presented a screen and closed it, answered an alert, swiped back");

@@ -30,6 +30,7 @@ static Result<std::shared_ptr<UITableViewCell>> scrollTo(const SettingsList& lis
 static Result<std::shared_ptr<UIViewController>> open(const SettingsList& list, const NSIndexPath& path) {
     const auto cell = scrollTo(list, path);
     if (!cell) return cell.error();
+    waitUntil([&] { return !UITouchScreen::current().ignoresTap(User::middleOf(**cell)); });  // all rows are opened from one place
     User().tap(**cell);
     std::shared_ptr<UIViewController> opened;
     waitUntil([&] {

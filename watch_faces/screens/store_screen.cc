@@ -2,7 +2,6 @@
 
 #include "platform/text/strings_table.h"
 #include "platform/ui/navigation/navigation_controller.h"
-#include "platform/ui/second_tap.h"
 #include "watch_faces/model/store.h"
 #include "watch_faces/screens/item_screen.h"
 #include "watch_faces/screens/looks.h"
@@ -74,7 +73,6 @@ void BXEWatchFaceStoreViewController::showLostConnection() {
 }
 
 void BXEWatchFaceStoreViewController::packageWasSelected(const BXRWatchFacePackage::Ref& package) {
-    ignoreSecondTap();  // "INSTALL" may come up there
     if (const auto navigation = navigationController())
         navigation->pushViewController(make<BXEWatchFaceStoreItemViewController>(package), true);
 }

@@ -9,7 +9,6 @@
 #include "foundation/config/vey_locale.h"
 #include "platform/system/application.h"
 #include "platform/text/strings_table.h"
-#include "platform/ui/second_tap.h"
 #include "ui/framework/messages/confirmation_toast.h"
 #include "ui/kit/dialogs/alert_view.h"
 #include "ui/kit/dialogs/dialog_resources.h"
@@ -109,7 +108,6 @@ bool JEUSettingsViewController::mayOpenReminders() {
 // The account
 
 void JEUSettingsViewController::accountButtonTapped() {
-    ignoreSecondTap();  // another account may come up there
     const auto done = weakly(this, [this](const NSError&) {
         popBackToHere();
         deselectTappedRow();

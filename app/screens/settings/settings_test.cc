@@ -143,8 +143,8 @@ TEST(MutedApps, AreBlockedTogetherAndUnblockedOneByOne) {
     EXPECT_FALSE(isMuted("test.Late") || isMuted("test.Game"));
 
     ASSERT_TRUE(world.tap("Edit"));
-    ASSERT_TRUE(world.user.tap("Unblock"));
-    world.user.tap("Unblock");  // a double tap, while the next row moves under the finger
+    const CGPoint first = User::middleOf(*world.user.find("Unblock"));
+    for (int tap = 0; tap < 2; ++tap) world.user.tap(first);  // while the next row moves under the finger
     EXPECT_NE(isMuted("test.News"), isMuted("test.Chat"));
     world.run(1s);
     ASSERT_TRUE(world.tap("Unblock"));

@@ -1,7 +1,6 @@
 #include "feedback/screens/older/form_controller.h"
 
 #include "platform/ui/navigation/navigation_controller.h"
-#include "platform/ui/second_tap.h"
 #include "ui/kit/state_navigation/navigation_controller.h"
 
 namespace dulm {
@@ -38,7 +37,6 @@ bool FKFeedbackViewController::didTapRow(const Object& row) {
 }
 
 void FKFeedbackViewController::didTapPreviewButton() {
-    ignoreSecondTap();
     view()->endEditing(true);
     choices_.writeInto(*feedbackReport_, textInput_->text);
     if (const auto host = delegate.lock()) host->viewControllerWillPreviewFeedbackReport(*this, *feedbackReport_);

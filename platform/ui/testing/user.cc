@@ -116,9 +116,9 @@ bool User::tap(const std::string& name) {
     if (!view) return false;
     for (bool toMiddle : {false, true})
         if (!isWithinReach(*view)) scrollAround(*view, toMiddle);
-    if (view != find(name) || !isWithinReach(*view)) return false;
-
     const CGPoint point = middleOf(*view);
+    if (view != find(name) || !isWithinReach(*view) || UITouchScreen::current().ignoresTap(point)) return false;
+
     const auto touch = UITouchScreen::current().down(point);
     Process::current().run(50ms);
     screen.layoutIfNeeded();

@@ -18,7 +18,8 @@ public:
     void tap(CGPoint point) { press(point, 50ms); }
     void tap(const UIView& view) { tap(middleOf(view)); }
     /// Scrolls to it first, also to a row that has no cell yet. False, and nothing is touched, when there is no such view, or when a
-    /// finger can't reach it: it is off the screen, covered or switched off, or an animation or a transition holds touches back.
+    /// finger can't reach it: it is off the screen, covered or switched off, an animation or a transition holds touches back, or it would
+    /// count as an impatient second tap.
     bool tap(const std::string& name);
     bool canReach(const std::string& name) const;
     void press(CGPoint point, Duration duration);

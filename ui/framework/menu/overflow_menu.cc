@@ -2,6 +2,7 @@
 
 #include "foundation/categories/device_metrics.h"
 #include "platform/ui/collection/flow_layout.h"
+#include "platform/ui/second_tap.h"
 #include "ui/framework/additions/view_frame.h"
 #include "ui/framework/base/window.h"
 #include "ui/framework/menu/overflow_menu_cell.h"
@@ -92,6 +93,7 @@ void JEUOverflowMenuController::presentFromAnchorPoint(CGPoint anchor, int64_t a
     if (!window) return;
     ++presentations_;
     isOpen_ = true;
+    ignoreSecondTap();                      // its first item comes up under the finger
     Process::current().hold(strong(this));  // without it, nobody could close what lies over the window
     view()->layer()->removeAllAnimations();
     view()->setAlpha(1);

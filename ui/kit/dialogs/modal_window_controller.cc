@@ -2,6 +2,7 @@
 
 #include "platform/system/notification_center.h"
 #include "platform/ui/presentation/alert_controller.h"
+#include "platform/ui/second_tap.h"
 #include "ui/kit/dialogs/windows.h"
 
 namespace dulm {
@@ -33,6 +34,7 @@ void FUEModalWindowViewController::updateModal(FUEModalView& modal) {
 }
 
 void FUEModalWindowViewController::presentModal(const std::shared_ptr<FUEModalView>& modal) {
+    ignoreSecondTap();         // it was no answer
     view()->layoutIfNeeded();  // a first layout afterwards would put the newcomer into its place at once
     NSNotificationCenter::defaultCenter().post(kFUEModalWindowControllerWillAddModalNotification, modal);
     if (const auto covered = topModal()) covered->dismissDialog(false);

@@ -243,7 +243,6 @@ TableViewModel::List JEUULRLocationSettingsViewController::list() {
     const auto leadingTo = [this](const std::shared_ptr<FUETextContentViewObject>& row, const char* identifier, Job go) {
         row->setAccessibilityIdentifier(identifier);
         return actions()->attachNavigationAction(row, weaklyOr(this, false, [go = std::move(go)](auto&, auto&) {
-                                                     ignoreSecondTap();  // "On" is the next page's first row
                                                      go();
                                                      return false;
                                                  }));
