@@ -51,7 +51,7 @@ void JEUVoiceSearchLanguageSelectorViewController::didMake() {
 
 TableViewModel::Object JEUVoiceSearchLanguageSelectorViewController::choice(const std::string& text, bool isChosen, int64_t elementID,
                                                                             Job choose) {
-    return actions()->attachTapAction(make<FUECheckboxCellObject>(text, "", isChosen, elementID),
+    return actions()->attachTapAction(make<JEUSettingsCheckboxObject>(text, "", isChosen, elementID),
                                       [choose = std::move(choose)](auto&, auto&) {
                                           choose();
                                           return true;

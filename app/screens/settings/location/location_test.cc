@@ -94,6 +94,29 @@ TEST(LocationReportingSettings, HistoryEndsOnlyWhenTheUserConfirmsIt) {
     EXPECT_EQ(world.library->changes, 1);
 }
 
+TEST(LocationReportingSettings, ShowANoThatTheAccountIsStillToHear) {
+    constexpr int64_t unknown = 0, offWithoutNetwork = 20, onWithoutNetwork = 40;
+    for (const int64_t state : {unknown, offWithoutNetwork, onWithoutNetwork}) {
+        LocationWorld world;
+        world.library->historyState = 50;
+        ASSERT_TRUE(world.open("Location History"));
+        world.run(3s);
+        world.library->historyState = state;
+        world.library->error = NSError("library", 1);
+        ASSERT_TRUE(world.tap("Off") && world.tap("Turn off"));
+        const auto isExplained = [&] { return world.user.find("Your choice counts on this phone at once…") != nullptr; };
+        world.run(5s);
+        EXPECT_TRUE(world.isChecked("Off") && isExplained()) << state;
+        ASSERT_TRUE(world.tap("Back") && world.user.tap("Location History"));
+        world.run(500ms);
+        EXPECT_TRUE(world.isChecked("Off")) << "it needs no answer for that";
+        world.library->error = {};
+        world.run(2min);
+        EXPECT_TRUE(world.isChecked("Off") && !isExplained()) << state;
+        EXPECT_EQ(world.library->historyState, 30);
+    }
+}
+
 TEST(LocationReportingSettings, TheQuestionGoesWithWhomItWasPutTo) {
     LocationWorld world;
     world.library->historyState = 50;

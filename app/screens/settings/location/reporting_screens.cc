@@ -85,6 +85,12 @@ bool JEUULRAbstractSettingsViewController::isOn() const {
     return account && account->hasAgreedTo(decision());
 }
 
+/// A yes, or a no that the account is still to hear of.
+bool JEUULRAbstractSettingsViewController::isKnownHere() const {
+    const auto account = JEUAccount::currentAccount();
+    return isOn() || (account && account->isUntold(decision()));
+}
+
 void JEUULRAbstractSettingsViewController::decide(bool on) {
     if (const auto account = JEUAccount::currentAccount()) account->decide(decision(), on);
 }
@@ -93,7 +99,7 @@ void JEUULRAbstractSettingsViewController::decide(bool on) {
 
 TableViewModel::Object JEUULRAbstractSettingsViewController::checkRow(const std::string& title, bool isChecked, ElementID elementID,
                                                                       const char* accessibilityIdentifier) {
-    const auto row = make<FUECheckboxCellObject>(title, "", isChecked, elementID);
+    const auto row = make<JEUSettingsCheckboxObject>(title, "", isChecked, elementID);
     row->accessibilityIdentifier = accessibilityIdentifier;
     return actions()->attachTapAction(row, weaklyOr(this, true, [this, elementID, isChecked](auto&, auto&) {
                                           if (elementID == TryAgain)
@@ -107,7 +113,7 @@ TableViewModel::Object JEUULRAbstractSettingsViewController::checkRow(const std:
 TableViewModel::List JEUULRAbstractSettingsViewController::list() {
     if (isLoading()) return {make<JEUTextContentViewObject>("")};
     TableViewModel::List list;
-    if (look().isVisible || isOn()) {
+    if (look().isVisible || isKnownHere()) {
         list.emplace_back(checkRow(words().enabling(), isOn(), Enabling, "kJEUAutomationPrivacyULRSettingEnabling"));
         list.emplace_back(checkRow(words().disabling(), !isOn(), Disabling, "kJEUAutomationPrivacyULRSettingDisabling"));
     }
@@ -120,8 +126,11 @@ TableViewModel::List JEUULRAbstractSettingsViewController::list() {
 }
 
 TableViewModel::List JEUULRAbstractSettingsViewController::cellsForWarningSection() {
-    const std::string message = look().warningMessage();
+    std::string message = look().warningMessage();
     const bool isForDisk = isDiskRefusing() && message == ULRTexts::unknownFailureWarningMessage();  // the library keeps its state there
+    if (look().canTryAgain && isKnownHere())
+        message = localizedStringForKey("LOCATION_DECISION_COUNTS_AT_ONCE",
+                                        "Your choice counts on this phone at once. Your account hears of it once it can be reached.");
     const auto warning =
         isForDisk ? make<FUEErrorContentViewObject>(textOfRefusedWish(isOn() ? RefusedWish::EndsWithProgram : RefusedWish::IsDone))
                   : make<FUEErrorContentViewObject>(look().warningTitle(), look().canTryAgain ? unlessDateIsWrong(message) : message);

@@ -39,7 +39,8 @@ protected:
     void decide(bool on);
 
 private:
-    bool isLoading() const { return showInitialLoadingSpinner_ && !isOn(); }  // a yes can be taken back at any time
+    bool isLoading() const { return showInitialLoadingSpinner_ && !isKnownHere(); }
+    bool isKnownHere() const;  // and can be changed at any time, whoever can't be reached
     LocationSettingLook look() const { return lookOfState(reportingState_, historyState_); }
     void startOver();  // shows the first spinner again
     TableViewModel::Object checkRow(const std::string& title, bool isChecked, ElementID elementID, const char* accessibilityIdentifier);
