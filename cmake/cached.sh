@@ -7,22 +7,8 @@ export CCACHE_SLOPPINESS=pch_defines,time_macros
 root=$1
 shift
 
-# Make wants blanks in a list of headers escaped, and so the cache doesn't find the folder's name there. So the compiler isn't told that.
-case $root in
-    *[[:space:]]*)
-        up=$(realpath --relative-to=. "$root")
-        for word; do
-            case $word in
-                -ffile-prefix-map=*) ;;
-                *"$PWD/"*) word=${word%%"$PWD/"*}${word#*"$PWD/"} ;;
-                *"$root"*) word=${word%%"$root"*}$up${word#*"$root"} ;;
-            esac
-            shift
-            set -- "$@" "$word"
-        done
-        case $1 in *clang*) export CCACHE_NAMESPACE="$root" ;; esac  # its precompiled headers tell all the same
-        ;;
-esac
+# Make wants blanks in a list of headers escaped, so the cache doesn't find the folder's name there, and another checkout would get that list.
+case $root in *[[:space:]]*) export CCACHE_NAMESPACE="$root" ;; esac
 
 for word; do
     [ "$before" = -o ] && object=$word
