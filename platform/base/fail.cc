@@ -9,7 +9,7 @@
 namespace dulm {
 
 void fail(const std::string& what) {
-    std::fprintf(stderr, "FAILED: %s\n", forTerminal(what).c_str());
+    dprintf(lastWordsGoTo, "FAILED: %s\n", forTerminal(what).c_str());
     std::abort();
 }
 

@@ -12,7 +12,7 @@ struct UncaughtExceptionSlot : NSObject {
 
 [[noreturn]] static void reportAndEnd() {
     const std::exception_ptr uncaught = std::current_exception();
-    if (!uncaught) std::abort();
+    if (!uncaught) fail("std::terminate was called without an exception");
     try {
         std::rethrow_exception(uncaught);
     } catch (const std::exception& exception) {

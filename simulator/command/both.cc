@@ -192,11 +192,11 @@ std::string outcomeOfTour(bool isComplete) {
 /// Phone, watch and services side by side, until the user ends them or the phone ends by itself.
 class Stage {
 public:
-    Stage(const Options& options, const std::string& place, bool showLog)
+    Stage(const Options& options, const std::string& place)
         : options_(options),
-          phone_("phone", argumentsFor("phone", place, showLog)),
-          watch_("watch", argumentsFor("watch", place, showLog)),
-          services_("services", argumentsFor("services", place, showLog)) {}
+          phone_("phone", argumentsFor("phone", place)),
+          watch_("watch", argumentsFor("watch", place)),
+          services_("services", argumentsFor("services", place)) {}
 
     void run() {
         begin();
@@ -214,7 +214,7 @@ public:
     bool isComplete() const { return phone_.status == 0 && watch_.status == 0 && !interrupted; }
 
 private:
-    std::vector<std::string> argumentsFor(const std::string& name, const std::string& place, bool showLog) const {
+    std::vector<std::string> argumentsFor(const std::string& name, const std::string& place) const {
         std::vector<std::string> all;
         if (options_.once)
             all = {"--once", "--home", place + "/" + name};
@@ -224,7 +224,7 @@ private:
             all = {"--home", userHome() + "/.cache/dulm-" + name};
         if (options_.track) all.insert(all.end(), {"--track", *options_.track});
         if (options_.screenshots) all.insert(all.end(), {"--screenshot", *options_.screenshots});
-        if (showLog) all.emplace_back("--log");
+        if (options_.log) all.emplace_back("--log");
         return all;
     }
 
@@ -258,7 +258,10 @@ private:
 
     void goOn(char key) {
         if (key && takesKeys_) {
-            if (!hasMeaning(key)) explainKeys();
+            if (!hasMeaning(key)) {
+                tcflush(STDIN_FILENO, TCIFLUSH);  // an arrow, too, is told once: it comes as three
+                explainKeys();
+            }
             if (key == 'p') phoneWasStopped_ = phone_.isRunning();
             for (auto [which, part] : {std::pair('p', &phone_), std::pair('w', &watch_), std::pair('s', &services_)})
                 if (key == which) part->startOrStop();
@@ -279,7 +282,7 @@ private:
 
 }  // namespace
 
-int runBoth(const Options& options, bool showLog) {
+int runBoth(const Options& options) {
     std::string place;  // with --once, an air and homes of their own: nothing of earlier runs counts
     if (options.once) {
         char folder[] = "/tmp/dulm-XXXXXX";
@@ -295,7 +298,7 @@ int runBoth(const Options& options, bool showLog) {
     if (std::signal(SIGHUP, interrupt) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // as nohup wants it
     std::signal(SIGPIPE, [](int) {});                                             // a key for one that has just ended
 
-    Stage stage(options, place, showLog);
+    Stage stage(options, place);
     stage.run();
     if (!options.once) return stage.hasFailed() ? 1 : 0;
     std::error_code none;

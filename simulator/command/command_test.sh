@@ -55,6 +55,9 @@ kill $command
 wait $command
 grep -q "dulm\[" "$place/said" && fail "a phone by itself shows its log to whoever hasn't asked for it"
 
+(ulimit -n 5 && exec "$dulm" services --home "$place/alone") >"$place/said" 2>/dev/null && fail "it runs without files to open"
+grep -q "^FAILED: " "$place/said" || fail "a program that stops itself doesn't say why"
+
 touch "$place/file"
 DULM_AIR=$place/file start --home "$place/home"
 wait $command && fail "it runs without a place to meet"

@@ -39,7 +39,6 @@ static int refuse(const std::string& why) {
 int main(int count, char** arguments) {
     dulm::Options options;
     std::string part;
-    bool showLog = false;
     const std::map<std::string, std::optional<std::string>*> named{{"--home", &options.home},
                                                                    {"--join", &options.join},
                                                                    {"--watch", &options.watch},
@@ -50,7 +49,7 @@ int main(int count, char** arguments) {
         if (word == "--once") {
             options.once = true;
         } else if (word == "--log") {
-            showLog = true;
+            options.log = true;
         } else if (const auto option = named.find(word); option != named.end()) {
             if (++i == count || !*arguments[i]) return refuse(word + " needs a name after it");
             *option->second = arguments[i];
@@ -66,11 +65,10 @@ int main(int count, char** arguments) {
     if (options.screenshots) options.once = true;
     if (!options.join && part.empty()) options.join = options.home;
     dulm::chooseAir(options.join);
-    if (!part.empty() && !showLog) dulm::hideLog();
     if (part == "phone") return dulm::runPhone(options);
     if (part == "watch") return dulm::runWatch(options);
     if (part == "services") return dulm::runServices(options);
     if (options.screenshots && !keepPicturesOfGallery(*options.screenshots)) return 1;
     if (part == "gallery") return options.screenshots ? 0 : dulm::runGallery(options);
-    return dulm::runBoth(options, showLog);
+    return dulm::runBoth(options);
 }

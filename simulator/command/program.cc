@@ -10,7 +10,6 @@
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
-#include <iostream>
 
 #include "platform/base/encoding.h"
 #include "platform/base/terminal.h"
@@ -20,11 +19,10 @@
 #include "platform/system/air.h"
 #include "platform/system/process_info.h"
 #include "platform/system/security.h"
+#include "platform/system/uncaught_exception.h"
 #include "platform/text/region.h"
 
 namespace dulm {
-
-constexpr const char* endedInOrder = "the program has ended in order";  // the last line of its log
 
 struct ProgramEnd : NSObject {
     std::atomic<int> status{-1};
@@ -37,7 +35,14 @@ static void followTimeZone() {
     if (region != currentRegion().get()) currentRegion() = region;
 }
 
+/// All but why the program stops itself, if it does.
+static void hideLog() {
+    lastWordsGoTo = STDOUT_FILENO;
+    dup2(open("/dev/null", O_WRONLY | O_CLOEXEC), STDERR_FILENO);
+}
+
 int runProgram(const std::string& name, const Options& options, const Job& start) {
+    if (!options.log) hideLog();
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
@@ -53,6 +58,7 @@ int runProgram(const std::string& name, const Options& options, const Job& start
 
     RealEngine engine;
     Process process(engine, name);
+    NSSetUncaughtExceptionHandler(nullptr);  // or C++ tells of one in the log only
     currentRegion() = Region::ofThisMachine();
     if (options.home) NSFileManager::defaultManager().setHomeFolder(*options.home);
     auto& end = shared<ProgramEnd>();
@@ -66,7 +72,6 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     watch->invalidate();
     close(arriving);
     process.end();
-    if (end.status == 0) note(endedInOrder);
     return end.status;
 }
 
@@ -126,28 +131,6 @@ void say(const std::string& what) {
 }
 
 void note(const std::string& what) { std::fprintf(stderr, "%s\n", forTerminal(what).c_str()); }
-
-/// Another process reads it, as nobody else could tell why this one is gone. The terminal's keys don't reach that.
-void hideLog() {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC)) return;
-    const pid_t reader = fork();
-    if (reader == 0) {
-        setsid();
-        dup2(ends[0], STDIN_FILENO);
-        close(ends[1]);
-        std::vector<std::string> reasons;
-        for (std::string line; std::getline(std::cin, line);) {
-            if (line.starts_with("FAILED: ") || line.starts_with("terminate called") || line.starts_with("  what(): "))
-                reasons.push_back(line);
-            if (line == endedInOrder) reasons.clear();  // they were those of a process that it had started
-        }
-        for (const std::string& reason : reasons) say(reason);
-        _exit(0);
-    }
-    if (reader > 0) dup2(ends[1], STDERR_FILENO);
-    for (const int end : ends) close(end);
-}
 
 void whenKeyIsPressed(std::function<void(char)> pressed) {
     struct Keys : NSObject {

@@ -9,6 +9,7 @@ namespace dulm {
 
 struct Options {
     bool once = false;                       // take the tour, and end
+    bool log = false;                        // show what goes on inside, too
     std::optional<std::string> home;         // where files are kept, in place of the user's own folder
     std::optional<std::string> join;         // the home whose phone, watch and services are met
     std::optional<std::string> watch;        // the one that a phone without a display picks, as it is listed
@@ -30,7 +31,6 @@ bool occupyAir();
 void chooseAir(const std::optional<std::string>& home);
 void say(const std::string& what);                             // a line in plain words
 void note(const std::string& what);                            // a line that only --log shows
-void hideLog();                                                // but for the lines that tell why the program has stopped itself
 void whenKeyIsPressed(std::function<void(char key)> pressed);  // on the main queue
 
 // The three find each other by notes, in the folder where their sockets lie, too. Nobody else can enter it.
@@ -42,10 +42,10 @@ inline constexpr int cantStart = 2;         // the phone's exit status when anot
 inline constexpr const char* servicesAreAnswering = "answering on this machine";  // what they say once they can be found
 inline constexpr const char* watchIsListedAs = "switched on; a phone that looks for a watch lists it as ";  // and then its name
 
-int runPhone(const Options& options);               // phone.cc
-int runGallery(const Options& options);             // phone.cc
-int runWatch(const Options& options);               // watch.cc
-int runServices(const Options& options);            // services.cc
-int runBoth(const Options& options, bool showLog);  // both.cc
+int runPhone(const Options& options);     // phone.cc
+int runGallery(const Options& options);   // phone.cc
+int runWatch(const Options& options);     // watch.cc
+int runServices(const Options& options);  // services.cc
+int runBoth(const Options& options);      // both.cc
 
 }  // namespace dulm

@@ -124,7 +124,7 @@ static void beginToAnswer() {
 }
 
 int runServices(const Options& options) {
-    return runProgram("services", {.home = options.home}, [] {
+    return runProgram("services", options, [] {
         if (!occupyHome()) return endProgram(1);
         beginToAnswer();
     });
