@@ -5,6 +5,7 @@
 #include "platform/base/encoding.h"
 #include "platform/base/format.h"
 #include "platform/base/text.h"
+#include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
@@ -180,39 +181,41 @@ std::vector<ABPerson> peopleOfVCards(std::string_view text) {
 
 std::string ABAddressBook::folder() { return pathAppending(NSFileManager::defaultManager().homeFolder(), "Contacts"); }
 
-Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
-    std::vector<ABPerson> people;
-    if (authorizationStatus() != Permissions::Authorized) return people;
-    VCardRecordIDs ids;
-    const auto read = readFilesOfKind(folder(), "vcf", [&](auto&, auto& lines) { return addPeopleOfVCards(lines, ids, people); });
-    if (!read) return read.error();
-    return people;
-}
-
 /// The same as long as reading would give the same people.
-static std::string stateOfBook() {
+static size_t stateOfBook() {
     std::string state = std::to_string(ABAddressBook::authorizationStatus());
     for (const std::string& name : NSFileManager::defaultManager().list(ABAddressBook::folder()).valueOr({})) {
         struct stat file = {};
         (void)::stat(pathAppending(ABAddressBook::folder(), name).c_str(), &file);
         state += format("/%@ %lld %lld %lld", name, file.st_size, file.st_ctim.tv_sec, file.st_ctim.tv_nsec);
     }
-    return state;
+    return std::hash<std::string>()(state);
 }
 
-/// The folder's watch doesn't hear of what is written behind a link, and no system watches any number of folders.
+Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
+    const size_t state = stateOfBook();
+    std::vector<ABPerson> people;
+    if (authorizationStatus() == Permissions::Authorized) {
+        VCardRecordIDs ids;
+        const auto read = readFilesOfKind(folder(), "vcf", [&](auto&, auto& lines) { return addPeopleOfVCards(lines, ids, people); });
+        if (!read) return read.error();
+    }
+    stateWhenRead_ = state;
+    return people;
+}
+
+/// The folder's watch doesn't hear of what is written behind a link, and no system watches any number of folders. Behind a link there may
+/// also be a disk that sleeps, or a network that is gone: the main thread doesn't wait for them.
 void ABAddressBook::registerExternalChangeCallback(Job changed) {
-    const auto tell = [this, changed] {
-        state_ = stateOfBook();
-        changed();
-    };
-    state_ = stateOfBook();
     auto& center = NSNotificationCenter::defaultCenter();
     center.removeObserver(this);
-    center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this, tell](auto&) {
-        if (state_ != stateOfBook()) tell();
+    center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this, changed](auto&) {
+        const auto hasChanged = [book = strong(this)] { return book->stateWhenRead_ != stateOfBook(); };
+        Process::current().background->async(withAnswer(hasChanged, [changed](const Result<bool>& answer) {
+            if (answer.valueOr(true)) changed();
+        }));
     });
-    watch_ = make<FolderWatch>(folder(), tell);
+    watch_ = make<FolderWatch>(folder(), std::move(changed));
 }
 
 }  // namespace dulm

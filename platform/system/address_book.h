@@ -27,12 +27,12 @@ public:
     /// Nobody without permission. What can't be read at the moment is an error, not fewer people.
     Result<std::vector<ABPerson>> allPeople() const;
 
-    /// On the main thread: when the files have changed, or the user comes back and has given or taken the permission.
+    /// On the main thread: when files have changed, and when the user comes back and reading would give others than the last time.
     void registerExternalChangeCallback(Job changed);
 
 private:
     std::shared_ptr<FolderWatch> watch_;
-    std::string state_;  // when it last told of a change
+    mutable std::atomic<size_t> stateWhenRead_ = 0;
 };
 
 }  // namespace dulm

@@ -89,7 +89,12 @@ TEST(AddressBook, TellsWhoeverComesBackToTheApplicationOnlyOfWhatIsNew) {
     std::filesystem::create_symlink(elsewhere, ABAddressBook::folder() + "/a.vcf");
     int changes = 0;
     const auto book = make<ABAddressBook>();
-    book->registerExternalChangeCallback([&] { ++changes; });
+    const auto read = [&] { ASSERT_TRUE(book->allPeople()); };
+    read();
+    book->registerExternalChangeCallback([&] {
+        ++changes;
+        read();
+    });
     const auto changesWhenBack = [&] {
         UIApplication::sharedApplication().enterBackground();
         UIApplication::sharedApplication().enterForeground();
