@@ -76,7 +76,8 @@ void BXRInstalledWatchFaces::processDataItem(const BXRDataItemRecord& record) {
 }
 
 void BXRInstalledWatchFaces::processActivation(const BXRDataItemRecord& record) {
-    const auto name = watchFaceComponentName(record);
+    const auto left = record.isDeleted() ? currentActivationItem() : nullptr;  // an older one may go while another says what is shown
+    const auto name = watchFaceComponentName(left ? *left : record);
     const bool isAnswer = activation_ && record.seqId() > activation_->oldSeqId && !(name && activation_->before.contains(*name));
     if (isAnswer) activation_.reset();
     const auto before = std::exchange(activeComponentName_, name);

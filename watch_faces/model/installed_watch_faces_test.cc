@@ -77,6 +77,11 @@ TEST(InstalledFaces, FollowTheWatchsItems) {
     world.remove("watch_face/p/a");
     world.remove(std::string("watch_face/") + hiddenFace);
     EXPECT_EQ(world.ear->take(), "-p/a ");
+
+    world.install("p/c", "Pear");
+    world.show("c", "watch_face_current/another");
+    world.remove("watch_face_current/face");
+    EXPECT_TRUE(faces.installedWatchFace("p/c")->active()) << "what goes is what was shown before";
 }
 
 TEST(InstalledFaces, ShowTheWatchsOwnPictureThoughTheHostsArrivesFirst) {
