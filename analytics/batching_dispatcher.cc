@@ -144,6 +144,7 @@ void DZWBatchingDispatcher::dispatchOnce(const DZWDispatchHandler& handler) {
         change(hasHits_, false);
         return finishDispatch(handler, DZWDispatchResult::NoData);
     }
+    saveHits();  // before anybody hears their numbers: a killed program would give them again
     NSNotificationCenter::defaultCenter().post(DZWWillDispatchNotification, strong(this));
     const auto request = requestForHits(hits);
     if (!request) {

@@ -256,6 +256,35 @@ TEST(DispatcherAtLaunch, TriesAgainWhenItsFirstAttemptFails) {
     EXPECT_EQ(services.get<services::AnalyticsService>()->hits.size(), 1u);
 }
 
+TEST(DispatcherAtTheEnd, KeepsWhatWasSaidLastAndGivesNoNumberTwice) {
+    for (const bool isKilled : {false, true}) {
+        services::Services services;
+        SimulatedWorld world;
+        const TemporaryFolder home;
+        const auto start = [&](const char* action, bool sends) {
+            return Process::launch(world.engine, "another phone", [&, action, sends] {
+                NSFileManager::defaultManager().setHomeFolder(home.path);
+                reach(services);
+                DZW::sharedInstance().setDispatchInterval(-1);
+                DZW::sharedInstance().trackerWithTrackingId("QA-1-1")->send(AnalyticsWorld::event(action));
+                if (sends) DZW::sharedInstance().dispatch();
+            });
+        };
+        const auto service = [&] { return services.get<services::AnalyticsService>(); };
+        service()->misbehave({.kind = Fault::Ignore});
+        auto phone = start("first", isKilled);
+        world.run(100ms);
+        isKilled ? phone->kill() : phone->end();
+        phone = nullptr;
+        service()->behave();
+        phone = start("second", true);
+        world.run(2s);  // by then it has sent them
+        std::vector<std::string> seen;
+        for (auto& hit : service()->hits) seen.push_back(hit["ea"] + " " + hit["_s"]);
+        EXPECT_THAT(seen, ElementsAre("first 0", "second 1")) << (isKilled ? "killed" : "ended");
+    }
+}
+
 /// A phone that is killed again and again, at any point of its work, on a network that comes, goes and fails.
 class StormyLife {
 public:

@@ -16,7 +16,7 @@ struct DZWHit {
 
 /// Keeps the hits that wait to be sent, and the few values that outlive a run. There are two files: the current one with the hits, and
 /// that of an earlier version, with the values and perhaps hits of its own, which are served first. Changes to hits count at once and
-/// reach the disk at `save`; values are written as they are set.
+/// reach the disk at `save`, or when the store goes; values are written as they are set.
 ///
 /// Lives on the library's thread: a call from any other waits for it.
 class DZWDataStore : public NSObject {
@@ -27,6 +27,9 @@ public:
     static std::vector<SQLiteTables::Table> model();
     static std::vector<SQLiteTables::Table> oldModel();
 
+    ~DZWDataStore() {
+        if (file_) (void)file_->save();  // what was said while the process ended in order
+    }
     Result<> addHit(const DZWHit& hit);
     Result<std::vector<DZWHit>> fetchHitsWithLimit(uint64_t limit);  // the oldest first; 0: all
     Result<int64_t> hitCount();
