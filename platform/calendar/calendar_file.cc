@@ -47,62 +47,20 @@ bool isOfInterest(const std::string& name) {
     return all.contains(name);
 }
 
-std::string nameOfLine(const std::string& line) { return lowercaseAscii(line.substr(0, line.find_first_of(";:"))); }
-
-/// Most events of a calendar are over for long, or far off. The library isn't asked about them, for it needs thousands of bytes for each.
-class EventsOfPeriod {
-public:
-    EventsOfPeriod(Date start, Date end) : firstDay_(dayOf(start - margin)), lastDay_(dayOf(end + margin)) {}
-
-    /// `event` has the lines of one.
-    bool mayContain(const std::vector<std::string>& event) {
-        int64_t starts = 0, ends = 0;
-        for (const std::string& line : event) {
-            const std::string name = nameOfLine(line);
-            if (name == "rrule" || name == "rdate" || name == "recurrence-id" || name == "duration") return true;
-            if (name != "dtstart" && name != "dtend") continue;
-            const size_t colon = line.rfind(':');
-            if (zones_.insert(line.substr(0, colon)).second) return true;  // or nobody would hear that its time zone is unknown
-            (name == "dtstart" ? starts : ends) = integerFromText(line.substr(colon + 1, strlen("20210313")));
-        }
-        return starts == 0 || (starts <= lastDay_ && std::max(starts, ends) >= firstDay_);
-    }
-
-private:
-    static constexpr double margin = 3 * 86400;  // more than clocks differ
-
-    /// As such a file writes it.
-    static int64_t dayOf(Date date) {
-        const year_month_day day(sys_days(days(int64_t(date.since1970()) / 86400)));
-        return int(day.year()) * 10000 + unsigned(day.month()) * 100 + unsigned(day.day());
-    }
-
-    const int64_t firstDay_, lastDay_;
-    std::set<std::string> zones_;
-};
-
 /// The library reads folded lines in a time that grows with their square, and frees what it knows as time zones so, too. It frees nested
 /// parts by calling itself, and needs hundreds of bytes for a line and thousands for a rule.
-std::vector<Component> componentsOf(ForeignLines& file, EventsOfPeriod period, Effort& effort) {
+std::vector<Component> componentsOf(ForeignLines& file, Effort& effort) {
     const std::unique_ptr<icalparser, void (*)(icalparser*)> parser(icalparser_new(), icalparser_free);
     std::vector<Component> components;
-    std::vector<std::string> waiting;  // the lines of an event
-    int nesting = 0, nestingOfEvent = 0;
+    int nesting = 0;
     for (std::string line; nesting < deepestNesting && file.append(line); line.clear()) {
         while (file.appendFolded(line)) {}
-        const std::string name = nameOfLine(line);
+        const std::string name = lowercaseAscii(line.substr(0, line.find_first_of(";:")));
         nesting += name == "begin" ? 1 : name == "end" ? -1 : 0;
         if (equalIgnoringAsciiCase(line, "BEGIN:VTIMEZONE")) line = "BEGIN:X-VTIMEZONE";
-        if (equalIgnoringAsciiCase(line, "BEGIN:VEVENT") && nestingOfEvent == 0) nestingOfEvent = nesting;
         const bool isRule = name == "rrule" || name == "exrule";
-        if (isOfInterest(name) && (!isRule || (effort -= effortToReadARule) > 0)) waiting.push_back(line);
-        if (nestingOfEvent != 0 && nesting >= nestingOfEvent) continue;
-        const bool isEvent = std::exchange(nestingOfEvent, 0) != 0;
-        if (!isEvent || period.mayContain(waiting))
-            for (std::string& one : waiting)
-                if (icalcomponent* whole = icalparser_add_line(parser.get(), one.data()))
-                    components.emplace_back(whole, icalcomponent_free);
-        waiting.clear();
+        if (isOfInterest(name) && (!isRule || (effort -= effortToReadARule) > 0))
+            if (icalcomponent* whole = icalparser_add_line(parser.get(), line.data())) components.emplace_back(whole, icalcomponent_free);
     }
     return components;
 }
@@ -364,7 +322,7 @@ CalendarFile::CalendarFile(ForeignLines& lines, const std::string& usualTitle, D
     Effort effort = mostEffort;
     Faults faults;
     bool isCalendar = false;
-    for (const Component& whole : componentsOf(lines, {start, end}, effort)) {
+    for (const Component& whole : componentsOf(lines, effort)) {
         if (icalcomponent_isa(whole.get()) != ICAL_VCALENDAR_COMPONENT) continue;
         isCalendar = true;
         CalendarReader(whole.get(), start, end, effort, faults).addEvents(nameOfCalendar(whole.get()).value_or(usualTitle), events);

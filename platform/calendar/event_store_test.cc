@@ -201,15 +201,16 @@ TEST_F(EventStoreTest, AFileCostsLittleMoreThanItsLength) {
     }
 }
 
-TEST_F(EventStoreTest, OnlyWhatCannotReachIntoThePeriodIsPassedOver) {
+TEST_F(EventStoreTest, FindsWhatReachesIntoThePeriodFromAnyDistance) {
     std::string calendar = "BEGIN:VCALENDAR\n";
     for (const char* times : {"DTSTART:19990101T090000\nDTEND:19990101T100000", "DTSTART:20210101T090000\nDTEND:20210313T100000",
                               "DTSTART:20210101T090000\nDURATION:P80D", "DTSTART:20200313T110000\nRRULE:FREQ=YEARLY",
-                              "DTSTART:20990101T090000\nRDATE:20210314T120000", "DTSTART:20210312T090000\nDTEND:20210312T100000",
+                              "DTSTART:20990101T090000\nRDATE:20210314T120000", "DTSTART: 20210314T130000", "DTSTART:2021-03-14T14:00:00",
                               "DTSTART:20210315T230000\nDTEND:20210401T100000", "DTSTART:20210401T090000\nDTEND:20210401T100000"})
-        calendar += format("BEGIN:VEVENT\n%@\nBEGIN:VALARM\nTRIGGER:-PT5M\nEND:VALARM\nEND:VEVENT\n", times);
+        calendar += format("BEGIN:VEVENT\n%@\nEND:VEVENT\n", times);
     keep(calendar + "END:VCALENDAR\n");
-    EXPECT_THAT(times(), ElementsAreArray({"1.09-13.10", "1.09-22.09", "13.11-13.11", "14.12-14.12", "15.23-1.10"}));
+    EXPECT_THAT(times(),
+                ElementsAreArray({"1.09-13.10", "1.09-22.09", "13.11-13.11", "14.12-14.12", "14.13-14.13", "14.14-14.14", "15.23-1.10"}));
 }
 
 TEST_F(EventStoreTest, AFileThatIsNoCalendarHasNoEvents) {

@@ -399,7 +399,10 @@ Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
         std::string fault = file.error().localizedDescription();
         if (file) {
             Result<Data> bytes = Data();
-            ForeignLines lines([&] { return (bytes = (*file)->read(readAtOnce)).valueOr({}); });
+            ForeignLines lines([&] {
+                if (bytes) bytes = (*file)->read(readAtOnce);
+                return bytes.valueOr({});
+            });
             fault = faultOf(name, lines);
             if (!bytes) return bytes.error();
         }

@@ -56,7 +56,7 @@ struct VCardLine {
     explicit VCardLine(std::string_view line) : head(headOfVCardLine(line)) {
         if (head.size() == line.size()) return;
         const std::string_view withGroup = head.substr(0, head.find(';'));
-        name = lowercaseAscii(withGroup.substr(withGroup.rfind('.') + 1));
+        name = lowercaseAscii(trim(withGroup.substr(withGroup.rfind('.') + 1)));
         written = line.substr(head.size() + 1);
     }
 

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 TEST(VCards, AreReadAsOtherProgramsWriteThem) {
     const auto people = peopleOfVCards(
         "\xef\xbb\xbf"
-        "BEGIN:VCARD\r\nUID:1\r\nN:M\xc3\r\n \xbcller\\;Ott;Jo;;;\r\nFN:Dr. Jo\r\nitem1.TEL;TYPE=\"a:b\":+1 "
+        " BEGIN:VCARD\r\nUID:1\r\nN:M\xc3\r\n \xbcller\\;Ott;Jo;;;\r\nFN:Dr. Jo\r\nitem1.TEL;TYPE=\"a:b\":+1 "
         "555\r\nTEL:\r\nemail:jo@x.test\r\nEND:VCARD\r\n"
         "stray line\n"
         "begin:vcard\nFN:Bakery\\\nbroken\nTEL;VALUE=uri:tel:+2;ext=3\nend:vcard\n"
