@@ -13,7 +13,6 @@
 #include <filesystem>
 
 #include "platform/base/format.h"
-#include "platform/system/process_info.h"
 #include "simulator/command/program.h"
 #include "simulator/watch/apps/apps.h"
 
@@ -220,8 +219,6 @@ private:
             all = {"--once", "--home", place + "/" + name};
         else if (options_.home)
             all = {"--home", *options_.home + "/" + name};
-        else if (name != "phone")
-            all = {"--home", userHome() + "/.cache/dulm-" + name};
         if (options_.track) all.insert(all.end(), {"--track", *options_.track});
         if (options_.screenshots) all.insert(all.end(), {"--screenshot", *options_.screenshots});
         if (options_.log) all.emplace_back("--log");

@@ -3,7 +3,7 @@
 dulm=$1
 place=$(mktemp -d)
 export DULM_AIR=$place/air
-unset DISPLAY
+unset DISPLAY XDG_DATA_HOME
 trap 'kill $(jobs -p) 2>/dev/null; wait; rm -rf "$place"' EXIT
 
 fail() { echo "FAILED: $1"; cat "$place"/said*; exit 1; }
@@ -49,10 +49,13 @@ untilItSays "somebody's watch will be picked"
 kill $command
 wait $command
 
-start phone --home "$place/alone"
+HOME=$place "$dulm" services </dev/null >"$place/said by the services" 2>&1 &
+services=$!
+until grep -q "answering" "$place/said by the services"; do kill -0 $services || fail "no services"; sleep 0.1; done
+HOME=$place start phone  # in another terminal
 untilItSays "will be picked"
-kill $command
-wait $command
+kill $command $services
+wait $command $services
 grep -q "dulm\[" "$place/said" && fail "a phone by itself shows its log to whoever hasn't asked for it"
 
 (ulimit -n 5 && exec "$dulm" services --home "$place/alone") >"$place/said" 2>/dev/null && fail "it runs without files to open"

@@ -3,6 +3,7 @@
 
 #include "platform/base/terminal.h"
 #include "platform/storage/file_manager.h"
+#include "platform/system/process_info.h"
 #include "simulator/command/program.h"
 #include "simulator/gallery/gallery.h"
 
@@ -65,6 +66,7 @@ int main(int count, char** arguments) {
     if (options.screenshots) options.once = true;
     if (!options.join && part.empty()) options.join = options.home;
     dulm::chooseAir(options.join);
+    if (!options.home && (part == "watch" || part == "services")) options.home = dulm::userHome() + "/.cache/dulm-" + part;
     if (part == "phone") return dulm::runPhone(options);
     if (part == "watch") return dulm::runWatch(options);
     if (part == "services") return dulm::runServices(options);
