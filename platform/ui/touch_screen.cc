@@ -9,8 +9,8 @@
 namespace dulm {
 
 constexpr double longestTimeBetweenTaps = 0.35, farthestBetweenTaps = 30;  // that count as one double tap
-constexpr double longestUntilSecondTap = 0.7, farthestInTap = 10;          // after a change of what shows; farther is a drag
-constexpr Duration contentTouchDelay = 150ms;
+constexpr double farthestInTap = 10;                                       // farther is a drag
+constexpr Duration contentTouchDelay = 150ms, longestUntilSecondTap = 700ms;
 
 static std::shared_ptr<UIWindow> windowAt(CGPoint point) {
     const auto& windows = UIScreen::mainScreen().windows();
@@ -26,8 +26,9 @@ UITouches UITouchScreen::down(const std::vector<CGPoint>& points) {
     UIScreen::mainScreen().layoutIfNeeded();
     UITouches all, began;
     for (CGPoint point : points) {
-        const bool isSpent = ignoresNewTouches() || UIScreen::mainScreen().keyboardLayer().press(point);
-        const auto window = isSpent ? nullptr : windowAt(point);
+        const bool isTyped = !ignoresNewTouches() && UIScreen::mainScreen().keyboardLayer().press(point);
+        if (isTyped) lastTap_ = point;
+        const auto window = isTyped || ignoresNewTouches() ? nullptr : windowAt(point);
         all.push_back(window ? make<UITouch>(window, window->layer()->convertPointFromLayer(point, nullptr)) : nullptr);
         if (window && !ignoresTap(point)) began.push_back(all.back());  // else it may begin once it moves
     }
@@ -55,11 +56,14 @@ std::shared_ptr<NSObject> UITouchScreen::ignoreNewTouches() {
     return held;
 }
 
-bool UITouchScreen::ignoresTap(CGPoint point) const {
-    return CACurrentMediaTime() - lastChange_ < longestUntilSecondTap && distance(point, lastTap_) <= farthestBetweenTaps;
-}
+bool UITouchScreen::ignoresTap(CGPoint point) const { return !lastChange_.expired() && distance(point, lastTap_) <= farthestBetweenTaps; }
 
-void ignoreSecondTap() { UITouchScreen::current().lastChange_ = CACurrentMediaTime(); }
+/// The main queue keeps the time: a tap that a busy phone hears of late still comes before the end.
+void ignoreSecondTap() {
+    const auto change = make<NSObject>();
+    UITouchScreen::current().lastChange_ = change;
+    mainQueue()->after(longestUntilSecondTap, [change] {});
+}
 
 void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {
     if (!touch || touch->phase_ >= UITouchPhaseEnded) return;
@@ -67,6 +71,7 @@ void UITouchScreen::move(const std::shared_ptr<UITouch>& touch, CGPoint to) {
     if (!std::count(touches_.begin(), touches_.end(), touch)) {
         if (distance(location, touch->location_) <= farthestInTap) return;
         begin({touch});
+        takeFromView(*touch);  // it scrolls, but presses nothing
     }
     touch->location_ = location;
     touch->phase_ = UITouchPhaseMoved;

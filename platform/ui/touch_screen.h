@@ -40,9 +40,9 @@ private:
 
     UITouches touches_;
     std::weak_ptr<NSObject> ignoring_;
+    std::weak_ptr<NSObject> lastChange_;  // that a second tap wouldn't know of, while it is new
     CGPoint lastTap_;
     double lastTapTime_ = -1;
-    double lastChange_ = -1;  // that a second tap wouldn't know of
     size_t taps_ = 0;
     uint64_t tapSeries_ = 0;
 };

@@ -117,10 +117,48 @@ TEST_F(Controls, HearNothingOfTheSameTapTwiceWhenTheyHaveJustComeThere) {
         user.tap(c.second);
         EXPECT_EQ(!calls.empty(), c.counts) << c.second.x << " " << seconds(c.later);
     }
-    ignoreSecondTap();
+}
+
+TEST_F(Controls, HearNothingOfASecondTapByAFingerThatSlips) {
+    const auto scrolling = add<UIScrollView>(CGRect(0, 0, 320, 400));
+    scrolling->setContentSize({320, 4000});
+    scrolling->addSubview(button);
+    for (const CGPoint to : {CGPoint{165, 120}, CGPoint{150, 80}}) {
+        user.tap(CGPoint{150, 120});
+        calls.clear();
+        ignoreSecondTap();
+        user.drag({150, 120}, to);
+        EXPECT_EQ(std::count(calls.begin(), calls.end(), "up inside 7 with 1"), 0) << to.x;
+    }
+    EXPECT_GT(scrolling->contentOffset().y, 0) << "but it scrolls";
+}
+
+TEST_F(Controls, HearNothingOfASecondTapThatABusyPhoneHearsOfLate) {
+    user.tap(*button);
     calls.clear();
-    user.drag(place, {150, 200});
-    EXPECT_EQ(calls, (Calls{"down", "exit", "up outside"})) << "a drag is no tap";
+    ignoreSecondTap();
+    auto& screen = UITouchScreen::current();
+    mainQueue()->after(500ms, [&] { screen.up(screen.down(User::middleOf(*button))); });
+    Semaphore().wait(1s);
+    world.run(1s);
+    EXPECT_EQ(calls, Calls());
+    user.tap(*button);
+    EXPECT_FALSE(calls.empty());
+}
+
+TEST_F(Controls, HearNothingOfASecondTapOnAKeyThatHasGone) {
+    const auto field = add<UITextField>(CGRect(0, 0, 320, 40));
+    user.tap(*field);
+    world.run(1s);
+    const CGPoint key = UIKeyboard::current().frame().center();
+    button->setFrame(UIKeyboard::current().frame());
+    user.tap(key);
+    EXPECT_NE(field->text(), "");
+    field->resignFirstResponder();
+    ignoreSecondTap();
+    world.run(500ms);
+    user.tap(key);
+    EXPECT_EQ(calls, Calls());
 }
 
 TEST_F(Controls, MayLoseTheirWindowInsideTheirAction) {
