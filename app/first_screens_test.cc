@@ -83,6 +83,20 @@ TEST(PairingFlow, AWatchThatDoesNotAnswerCanBeTriedAgain) {
     EXPECT_THAT(events.take(), testing::Contains("Pairing | Pairing flow completed | watch"));
 }
 
+TEST(PairingFlow, AnImpatientTapOnAWatchGivesNothingUp) {
+    ApplicationWorld world;
+    world.addWatch();
+    world.launch();
+    ASSERT_TRUE(world.sees("watch 3141"));
+    world.run(1s);
+    const CGPoint place = User::middleOf(*world.user.find("watch 3141"));
+    for (int tap = 0; tap < 2; ++tap) {
+        world.user.tap(place);
+        world.run(300ms);
+    }
+    EXPECT_TRUE(world.user.find("Pairing…"));
+}
+
 TEST(PairingFlow, AlsoAPhoneThatHasAWatchGivesUpOnOneThatDoesNotAnswer) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
