@@ -104,7 +104,7 @@ TEST(LocationReportingSettings, ShowANoThatTheAccountIsStillToHear) {
         world.library->historyState = state;
         world.library->error = NSError("library", 1);
         ASSERT_TRUE(world.tap("Off") && world.tap("Turn off"));
-        const auto isExplained = [&] { return world.user.find("Your choice counts on this phone at once…") != nullptr; };
+        const auto isExplained = [&] { return world.user.find("What you choose counts on this phone at once…") != nullptr; };
         world.run(5s);
         EXPECT_TRUE(world.isChecked("Off") && isExplained()) << state;
         ASSERT_TRUE(world.tap("Back") && world.user.tap("Location History"));

@@ -130,7 +130,7 @@ TableViewModel::List JEUULRAbstractSettingsViewController::cellsForWarningSectio
     const bool isForDisk = isDiskRefusing() && message == ULRTexts::unknownFailureWarningMessage();  // the library keeps its state there
     if (look().canTryAgain && isKnownHere())
         message = localizedStringForKey("LOCATION_DECISION_COUNTS_AT_ONCE",
-                                        "Your choice counts on this phone at once. Your account hears of it once it can be reached.");
+                                        "What you choose counts on this phone at once. Your account hears of it once it can be reached.");
     const auto warning =
         isForDisk ? make<FUEErrorContentViewObject>(textOfRefusedWish(isOn() ? RefusedWish::EndsWithProgram : RefusedWish::IsDone))
                   : make<FUEErrorContentViewObject>(look().warningTitle(), look().canTryAgain ? unlessDateIsWrong(message) : message);
