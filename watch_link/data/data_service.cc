@@ -25,8 +25,8 @@ BXRDataService::BXRDataService(std::shared_ptr<BXRPersistentDataItemStorage> sto
 }
 
 /// The watch is to send everything once more when the link is opened anew.
-static void forgetPeers() {
-    if (const auto transport = BXRWearableService::sharedInstance().dataTransport()) transport->forgetPeers();
+void BXRDataService::forgetPeers() {
+    if (const auto transport = dataTransport_.lock()) transport->forgetPeers();
 }
 
 void BXRDataService::didMake() {
@@ -46,8 +46,6 @@ void BXRDataService::setAssetTransport(std::shared_ptr<BXRAssetTransport> assetT
 
 // Listeners
 
-/// One listener hears of all records before the next one hears of any. So the data transport, which comes first, has sent
-/// them all when another listener writes something newer: the watch must get changes in the order of their numbers.
 void BXRDataService::notifyListeners(Records records, bool inflateAssets) {
     std::erase_if(records, [&](auto& record) { return !record->isDeleted() && !hasAllAssets(*record); });
     if (inflateAssets) records = inflated(std::move(records));
@@ -100,7 +98,8 @@ Result<> BXRDataService::reserveSeqIds(size_t count) {
     return {};
 }
 
-/// Gives the changed records their numbers; answers how many of them are stored, or why none is.
+/// Gives the changed records their numbers; answers how many of them are stored, or why none is. The watch gets them at once, before
+/// anybody can write something newer, and also while the phone lacks assets of theirs: it has those itself.
 Result<size_t> BXRDataService::save(const Records& changed, bool flushed) {
     if (const auto reserved = reserveSeqIds(changed.size()); !reserved) return reserved.error();
     for (auto& record : changed) record->setSeqId(++*lastSeqId_);
@@ -108,7 +107,11 @@ Result<size_t> BXRDataService::save(const Records& changed, bool flushed) {
     const auto done =
         saved == 1 ? dataItemStorage_->saveDataItemRecord(changed[0], flushed) : dataItemStorage_->saveDataItemRecords(changed, saved);
     if (!done && (saved == 0 || changed.size() == 1)) return done.error();
-    for (size_t i = 0; i < saved; ++i) noteMissingAssets(*changed[i]);
+    const auto transport = dataTransport_.lock();
+    for (size_t i = 0; i < saved; ++i) {
+        noteMissingAssets(*changed[i]);
+        if (transport) transport->dataItemDidChange(*changed[i]);
+    }
     maybePerformGarbageCollection();
     return saved;
 }
@@ -134,7 +137,7 @@ Result<> BXRDataService::saveAndNotify(const Records& changed) {
 void BXRDataService::takeOver(BXRDataItemRecord& record) {
     const std::string before = record.sourceNodeId(), own = wearableNode_->nodeId();
     record.setSourceNodeId(own);
-    const auto transport = BXRWearableService::sharedInstance().dataTransport();
+    const auto transport = dataTransport_.lock();
     if (!before.empty() && before != own && transport) transport->rememberPeers();
 }
 
@@ -253,9 +256,6 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     }
     if (!deleted) announceBugReport(*record);
     requestMissingAssets(*record);
-    // At once, also while the phone lacks its assets, which the watch has.
-    if (const auto transport = BXRWearableService::sharedInstance().dataTransport(); isContested && transport)
-        transport->dataItemDidChange(record->copy());
     record->setSourceNodeId(sourceNodeId);
     notifyListeners({record}, true);
     return {};

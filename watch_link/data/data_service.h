@@ -7,6 +7,8 @@
 
 namespace dulm {
 
+class BXRDataTransport;
+
 /// Hears of every change of a data item, inside the write that caused it, and may write items itself. In no order among
 /// listeners. An item from the watch comes when all its assets are there.
 class BXRDataItemListener {
@@ -32,6 +34,7 @@ public:
     void setWearableNode(std::shared_ptr<BXRNode> node) { wearableNode_ = std::move(node); }
     void setAssetTransport(std::shared_ptr<BXRAssetTransport> assetTransport);
     const std::shared_ptr<BXRAssetTransport>& assetTransport() const { return assetTransport_; }
+    void setDataTransport(std::weak_ptr<BXRDataTransport> dataTransport) { dataTransport_ = std::move(dataTransport); }
     const std::shared_ptr<BXRAssetStorage>& assetStorage() const { return assetStorage_; }
     const std::shared_ptr<BXRPersistentDataItemStorage>& dataItemStorage() const { return dataItemStorage_; }
     void setDataItemStorage(std::shared_ptr<BXRPersistentDataItemStorage> storage) { dataItemStorage_ = std::move(storage); }
@@ -84,7 +87,6 @@ public:
     std::shared_ptr<BXRAsset> assetForDigest(const std::string& digest) override;
     Result<> addAssetFromTransport(const std::shared_ptr<BXRAsset>& asset) override;
     void requestAllMissingAssets() override;
-    bool hasAllAssets(const BXRDataItemRecord& record) const;
     void onAssetProgressUpdateForDigest(const std::string& digest, double percentage, bool complete) override;
 
     /// The disk has refused something that only another synchronisation can make good: sees to it that there is one.
@@ -106,7 +108,9 @@ private:
     void takeOver(BXRDataItemRecord& record);
     Result<> saveAndNotify(const Records& changed);
     void eraseWhatWasDeleted();
+    void forgetPeers();
     void notifyListeners(Records records, bool inflateAssets);
+    bool hasAllAssets(const BXRDataItemRecord& record) const;
     void requestMissingAssets(const BXRDataItemRecord& record);
     void maybePerformGarbageCollection();
     Result<> reserveSeqIds(size_t count);
@@ -125,6 +129,7 @@ private:
     bool hasItemsFromOldDevice_ = false;
     std::shared_ptr<BXRNode> wearableNode_;
     std::shared_ptr<BXRAssetTransport> assetTransport_;
+    std::weak_ptr<BXRDataTransport> dataTransport_;
     std::optional<Date> lastGCTime_;
     Retry synchronisingAgain_{Retry::disk}, erasing_{Retry::disk};
 };

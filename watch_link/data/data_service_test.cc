@@ -370,22 +370,52 @@ TEST(DataItemStorage, FindsWhatTheWatchLacksByItsNumberAlsoInAnOlderFile) {
     EXPECT_THAT(*plan->resultStringAtPosition(3), testing::HasSubstr("data_items_by_seq_id"));
 }
 
-/// Which may have written the next one meanwhile.
-TEST(DataTransport, GivesTheWatchNoVersionTwiceWhenItsAssetComesLate) {
-    PhoneWorld world;
+/// The phone has a change of its own to an item of the watch, whose picture is still to come.
+struct WorldWithAPictureUnderway : PhoneWorld {
+    const Data picture{"picture"};
     const std::string path = "dulm://watch/a/1";
-    const Data picture("picture");
-    EXPECT_TRUE(world.data().setDataItem(world.item(path, Data("phone's")), *world.home));
-    const auto fromWatch = world.item(path, Data("watch's"));
-    fromWatch->putAssetWithKey("0", make<BXRAsset>(std::optional<Data>(), BXRUtil::computeDigest(picture)));
-    EXPECT_TRUE(world.data().setDataItemFromTransport(world.home, fromWatch, "watch", false));
 
-    const auto start = make<BFZMessage>();
-    start->syncStart()->setReceivedSeqId(*world.data().dataItemStorage()->fetchMaxSeqId());
-    world.transport->messageTransportDidReceiveMessage(start, "watch");
-    world.sendAll();
-    EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(picture, BXRUtil::computeDigest(picture))));
-    for (auto& sent : world.sendAll()) EXPECT_FALSE(sent.message->hasSetDataItem());
+    WorldWithAPictureUnderway() {
+        EXPECT_TRUE(data().setDataItem(item(path, Data("phone's")), *home));
+        EXPECT_TRUE(data().setDataItemFromTransport(home, withPicture("watch's"), "watch", false));
+    }
+    BXRDataItemInternal::Ref withPicture(const std::string& payload) {
+        auto one = item(path, Data(payload));
+        one->putAssetWithKey("0", make<BXRAsset>(std::optional<Data>(), BXRUtil::computeDigest(picture)));
+        return one;
+    }
+    /// What the watch hears of the item when it has received the phone's changes up to a number; a deletion: nothing.
+    std::vector<std::optional<Data>> synchronise(int64_t receivedSeqId) {
+        const auto start = make<BFZMessage>();
+        start->syncStart()->setReceivedSeqId(receivedSeqId);
+        transport->messageTransportDidReceiveMessage(start, "watch");
+        return heard();
+    }
+    std::vector<std::optional<Data>> heard() {
+        std::vector<std::optional<Data>> versions;
+        for (auto& sent : sendAll())
+            if (const auto set = sent.message->hasSetDataItem() ? sent.message->setDataItem() : nullptr; set && set->dataItemName() == path)
+                versions.push_back(set->deleted() ? std::optional<Data>() : set->data_p());
+        return versions;
+    }
+};
+
+/// Later the watch may have written the next one, or have received newer changes, after which it is never sent an older one.
+TEST(DataTransport, GivesTheWatchEachVersionAtOnceAndOnceAlsoWhileItsAssetIsUnderway) {
+    WorldWithAPictureUnderway world;
+    world.synchronise(*world.data().dataItemStorage()->fetchMaxSeqId());
+    EXPECT_TRUE(world.data().setDataItem(world.withPicture("phone's again"), *world.home));
+    EXPECT_TRUE(world.data().setDataItem(world.item("a/2", Data("newer")), *world.home));
+    EXPECT_EQ(world.heard(), std::vector{std::optional(Data("phone's again"))});
+    EXPECT_TRUE(world.data().addAssetFromTransport(make<BXRAsset>(world.picture, BXRUtil::computeDigest(world.picture))));
+    EXPECT_TRUE(world.heard().empty());
+}
+
+/// It has nothing of the phone's after it was another phone's for a while, but all that is its own.
+TEST(DataTransport, NeverRemovesWhatOnlyTheWatchHasWhole) {
+    WorldWithAPictureUnderway world;
+    for (const int64_t received : {-1, 0})  // the link breaks before it has told anything
+        EXPECT_EQ(world.synchronise(received), std::vector{std::optional(Data("watch's"))}) << received;
 }
 
 /// To keep one with a hundred thousand took minutes, and each link asked for all of them.
@@ -437,7 +467,7 @@ TEST(DataItemStorage, BeginsAnewAlsoWhenItsFileIsDamagedWhileTheProgramRuns) {
     auto fromWatch = make<BFZMessage>();
     fromWatch->setDataItem()->setDataItemName("dulm://watch/a/1");
     fromWatch->setDataItem()->setSeqId(50);
-    world.link.dataTransport()->messageTransportDidReceiveMessage(fromWatch, "watch");
+    world.transport->messageTransportDidReceiveMessage(fromWatch, "watch");
     world.run(2min);
     const auto receivedSeqId = [&] {
         make<BXRDataTransport>(world.outbox)->sendSyncMessage();

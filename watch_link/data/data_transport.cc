@@ -31,7 +31,7 @@ BXRDataTransport::BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWrit
 
 void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataService) {
     dataService_ = std::move(dataService);
-    dataService_->addDataItemListener(strong(this));
+    dataService_->setDataTransport(weak(this));
     const auto& storage = dataService_->dataItemStorage();
     const bool hasItems = storage->fetchMaxSeqId().valueOr(1) > 0 && !storage->lacksItems();
     if (!hasItems && !peers_.empty()) forgetPeers();  // what they have sent isn't here
@@ -128,15 +128,13 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
 }
 
 /// Who has nothing of the phone's is new, or was reset, or has had another phone. Whatever it said before, it tells what it has now. Only
-/// what the phone has changed of this very watch's still holds, if it is whole: nobody has the rest any more. False when the disk refuses:
-/// the watch gets nothing yet, and says so again.
+/// what the phone has changed of this very watch's still holds. False when the disk refuses: the watch gets nothing yet, and says so again.
 bool BXRDataTransport::beginAnewWithWatch() {
     const auto watch = messageWriter_->peerConnectedInfo();
     if (!watch) return true;
     const std::string watchs = format("dulm://%@/", watch->nodeId());
     for (auto& record : dataService_->dataItemStorage()->fetchItemsOfWatches(ownNodeId()).valueOr({}))
-        if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs) ||
-            !dataService_->hasAllAssets(*record))
+        if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs))
             if (!dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true)) return false;
     HeardOf& heard = peers_[watch->nodeId()];
     const HeardOf before = heard;
@@ -204,11 +202,8 @@ bool BXRDataTransport::isFromPeer(const BXRDataItemRecord& record) const {
     return peer && peer->nodeId() == record.sourceNodeId();
 }
 
-/// Also heard when the last asset of an older change has come. The watch may have gone on since, and mustn't get that again.
-void BXRDataTransport::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
-    if (peerSync_ != SendingChanges || isFromPeer(*record) || record->seqId() <= sentSeqId_) return;
-    sentSeqId_ = record->seqId();
-    sendDataItemToPeer(*record);
+void BXRDataTransport::dataItemDidChange(const BXRDataItemRecord& record) {
+    if (peerSync_ == SendingChanges && !isFromPeer(record)) sendDataItemToPeer(record);
 }
 
 void BXRDataTransport::sendDataItemToPeer(const BXRDataItemRecord& record) {

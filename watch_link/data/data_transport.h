@@ -10,10 +10,9 @@ namespace dulm {
 /// Keeps the watch's copy of the data items in step with the phone's, and takes the watch's own. After each opening both
 /// sides say how far they have received the other's changes, and get the rest; from then on every change goes out as it
 /// happens. Lives on the main thread.
-class BXRDataTransport : public NSObject, public BXRMessageTransport, public BXRDataItemListener, public BXRConnectionListener {
+class BXRDataTransport : public NSObject, public BXRMessageTransport, public BXRConnectionListener {
 public:
     explicit BXRDataTransport(std::shared_ptr<BXRMessageWriter> messageWriter);
-    /// To be set before any other listener is added to the service.
     void setDataService(std::shared_ptr<BXRDataService> dataService);
 
     void sendSyncMessage();
@@ -26,7 +25,7 @@ public:
     void rememberPeers();
 
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
-    void dataItemDidChange(const BXRDataItemRecord::Ref& record) override;
+    void dataItemDidChange(const BXRDataItemRecord& record);
     void onMessageSent(const std::string& messageDigest);
     void onPeerConnecting() override { peerSync_ = NotStarted; }
     void onPeerDisconnected() override { peerSync_ = NotStarted; }

@@ -289,20 +289,6 @@ TEST(Synchronisation, WhatBothChangeIsTheSameOnBoth) {
     }
 }
 
-TEST(Synchronisation, WhatAWatchWasResetBeforeItHadSentWholeGoes) {
-    DataWorld world(1);
-    const std::string item = world.store->address("settings/picture");
-    world.atWatch([](auto& store) { store.write("settings/picture", Data("before")); });
-    world.run(20s);
-    ASSERT_TRUE(world.service().setDataItem(newItem(item, "phone's"), *appKeyProtoForHomeApp()));
-    world.atWatch([](auto& store) { store.write("settings/picture", Data("watch's"), {{"0", Data(std::string(900000, 'x'))}}); });
-    while (world.service().dataItemWithAppKey(*appKeyProtoForHomeApp(), item, false)->data() != Data("watch's")) world.run(10ms);
-    world.endWatch();
-    world.startWatch();
-    world.run(60s);
-    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
-}
-
 TEST(Synchronisation, AKilledPhoneKeepsWhatItMadeOfTheWatchsItem) {
     DataWorld world(1);
     const auto home = appKeyProtoForHomeApp();

@@ -12,9 +12,12 @@ std::string differencesBetween(BXRDataService& phone, const watch::DataStore& wa
     std::string text;
     std::map<std::string, BXRDataItemRecord::Ref> records;
     for (auto& record : phone.fetchNonDeletedDataItemsSortedBySeqId()) {
-        records[record->dataItem()->path()] = record;
+        const std::string& path = record->dataItem()->path();
+        const bool isWatchs = path.starts_with(watch.address(""));
+        records[path] = record;
         for (auto& [name, digest] : digests(*record->dataItem()))
-            if (!phone.assetForDigest(digest)) text += "the phone lacks an asset of " + record->dataItem()->path() + "\n";
+            if (!phone.assetForDigest(digest) && !(isWatchs && !watch.assets().contains(digest)))  // it was reset before it had sent that
+                text += "the phone lacks an asset of " + path + "\n";
     }
     for (auto* items : {&watch.ownItems(), &watch.phonesItems()})
         for (auto& [path, item] : *items) {
