@@ -107,12 +107,20 @@ void RealEngine::start(Job body) {
     bodies_.push_back(std::move(body));
 }
 
+/// The C library keeps what was freed, which may be more than the whole program needs. It gives that back to one thread at a time: where a
+/// checker has taken its place, the first call is also the one that sets it up, and a second one wouldn't wait for that.
+static void giveFreedMemoryBack() {
+    static std::mutex turn;
+    std::lock_guard guard(turn);
+    malloc_trim(0);
+}
+
 void RealEngine::work() {
     giveSignalStackToThisThread();
     std::thread retiredBefore;
     while (Job body = nextBody(retiredBefore)) body();
     if (retiredBefore.joinable()) retiredBefore.join();
-    malloc_trim(0);  // after work comes rest: the C library keeps what was freed, which may be more than the whole program needs
+    giveFreedMemoryBack();  // after work comes rest
 }
 
 /// None when the thread has waited long enough, or the engine ends.

@@ -58,8 +58,10 @@ kill $command $services
 wait $command $services
 grep -q "dulm\[" "$place/said" && fail "a phone by itself shows its log to whoever hasn't asked for it"
 
-(ulimit -n 5 && exec "$dulm" services --home "$place/alone") >"$place/said" 2>/dev/null && fail "it runs without files to open"
-grep -q "^FAILED: " "$place/said" || fail "a program that stops itself doesn't say why"
+if ! grep -qa __ubsan "$dulm"; then  # the checkers need files themselves
+    (ulimit -n 5 && exec "$dulm" services --home "$place/alone") >"$place/said" 2>/dev/null && fail "it runs without files to open"
+    grep -q "^FAILED: " "$place/said" || fail "a program that stops itself doesn't say why"
+fi
 
 touch "$place/file"
 DULM_AIR=$place/file start --home "$place/home"
