@@ -17,8 +17,8 @@ public:
     explicit ForeignLines(std::string_view file);
 
     bool append(std::string& text);  // the next line; false when there is none
-    bool appendFolded(
-        std::string& text);  // the same if that goes on with the one before, as in calendars and cards: without its first blank
+    /// The same, without its first blank, if that line goes on with the one before, as in calendars and cards.
+    bool appendFolded(std::string& text);
 
 private:
     void findNext();
