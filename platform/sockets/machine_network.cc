@@ -309,6 +309,13 @@ private:
 
 }  // namespace
 
+std::pair<SocketAddress, SocketAddress> endsOf(int socket) {
+    SystemAddress own, other;
+    ::getsockname(socket, &own.any, &own.size);
+    ::getpeername(socket, &other.any, &other.size);
+    return {own.plain(), other.plain()};
+}
+
 void MachineNetwork::didMake() {
     Process::current().whenEnding(weakly(this, [this] { isEnding_ = true; }));
     PhoneNetwork::current().whenNetworkChanges(strong(this), weakly(this, [this] { endLostConnections(); }));

@@ -7,6 +7,9 @@ namespace dulm {
 inline constexpr const char* ownAddress = "127.117.115.114";
 std::string socketOfOwnPort(uint16_t port);  // its path, for a library that connects by itself
 
+/// Where a socket begins and where it leads, for whoever has it from a library.
+std::pair<SocketAddress, SocketAddress> endsOf(int socket);
+
 /// The network of the machine that we run on.
 class MachineNetwork : public Network {
 public:

@@ -762,6 +762,21 @@ TEST(Session, WhatBeginsAnewInANetworkFindsItsNameServerThatComesLast) {
         });
 }
 
+TEST(Session, ConnectionsToTwoServersMayShareAPort) {
+    Traveller::run([](Traveller& f) {
+        const auto server = make<HTTPServer>(always({}));
+        const auto talkative = make<BluntServer>();
+        talkative->pieceFor = [](int) { return "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n"; };
+        if (std::system("echo 40000 40000 > /proc/sys/net/ipv4/ip_local_port_range") != 0) GTEST_SKIP();
+        EXPECT_EQ(f.fetch(talkative->url()), "response 200, complete");
+        EXPECT_EQ(f.fetch(server->url("/")), "response 200, complete");
+        talkative->sockets.back()->writeData(Data(std::string("unasked")), never, 0);
+        EXPECT_TRUE(f.world.runUntil([&] { return talkative->sockets.back()->unwrittenBytes() == 0; }));
+        EXPECT_EQ(f.fetch(server->url("/")), "response 200, complete") << "what the other one says is nothing to this one";
+        EXPECT_EQ(server->connections(), 1);
+    });
+}
+
 TEST(Session, ConnectionsWithoutASessionEndWithTheirNetwork) {
     Traveller::run([](Traveller& f) {
         const auto server = make<HTTPServer>(always({.neverAnswers = true}));

@@ -2,23 +2,18 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <openssl/evp.h>
-#include <openssl/pem.h>
 #include <openssl/ssl.h>
-#include <openssl/x509.h>
 #include <unistd.h>
 
 #include <csignal>
 
 #include "net/url/request_methods.h"
-#include "platform/base/encoding.h"
 #include "platform/base/text.h"
 #include "platform/sockets/machine_network.h"
 #include "platform/system/network.h"
 #include "platform/system/network_settings.h"
-#include "platform/system/security.h"
-#include "platform/url/doubtful_date.h"
 #include "platform/url/loading/body_inflater.h"
+#include "platform/url/loading/server_trust.h"
 
 namespace dulm {
 
@@ -68,7 +63,6 @@ private:
     static size_t giveBytes(char* into, size_t one, size_t count, void* self);
     static int rewind(void* self, curl_off_t offset, int origin);
     static int mayGoOut(void* self, char*, char*, int, int);
-    static CURLcode prepareTLS(CURL*, void* context, void* self);
 
     template <class T>
     void set(CURLoption option, T value) {
@@ -78,7 +72,6 @@ private:
     void prepareMethodAndBody();
     void prepareFields();
     void prepareCredentials();
-    void prepareTrust();
 
     void letOthers();
     void goOn();
@@ -112,7 +105,7 @@ private:
     bool unpacks_ = false;  // the answer, if it comes packed: we have asked for that
     std::optional<BodyInflater> inflater_;
     bool asksTwice_ = false;  // to learn how to prove a password: the first answer is the library's own business
-    const std::shared_ptr<std::string> certificate_ = std::make_shared<std::string>();  // that the server has shown
+    std::shared_ptr<std::string> certificate_ = std::make_shared<std::string>();  // that the server has shown
     char message_[CURL_ERROR_SIZE] = "";
 };
 
@@ -125,23 +118,11 @@ static std::string withoutLineEnds(std::string text) {
     return text;
 }
 
-static std::string publicKeyPin(const Data& certificate) {
-    const uint8_t* at = certificate.bytes();
-    const std::unique_ptr<X509, decltype(&X509_free)> x509(d2i_X509(nullptr, &at, long(certificate.size())), X509_free);
-    uint8_t* key = nullptr;
-    const int length = x509 ? i2d_X509_PUBKEY(X509_get_X509_PUBKEY(x509.get()), &key) : 0;
-    if (length <= 0) return "sha256//none";
-    const std::string digest = sha256({reinterpret_cast<char*>(key), size_t(length)});
-    OPENSSL_free(key);
-    return "sha256//" + base64FromBytes(digest);
-}
-
 void CurlTransport::CurlExchange::prepare(CURL* handle) {
     handle_ = handle;
     hasGoneOut_ = isAnswered_ = usesOldConnection_ = false;
     tryBegan_ = Process::current().engine.now();
     for (curl_slist** ofFirstTry : {&lines_, &detour_}) curl_slist_free_all(std::exchange(*ofFirstTry, nullptr));
-    set(CURLOPT_PRIVATE, this);
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_QUICK_EXIT, 1L);  // else whoever is stopped holds up all others until a silent name server is given up
     set(CURLOPT_ERRORBUFFER, message_);
@@ -165,7 +146,7 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     prepareMethodAndBody();
     prepareFields();
     prepareCredentials();
-    prepareTrust();
+    checkServer(handle, request_.accepted.get(), certificate_);
     if (!std::exchange(isWaiting_, false)) return;
     if (auto listener = listener_.lock()) listener->exchangeBegan();
 }
@@ -231,69 +212,18 @@ void CurlTransport::CurlExchange::prepareCredentials() {
     }
 }
 
-void CurlTransport::CurlExchange::prepareTrust() {
-    set(CURLOPT_SSL_CTX_FUNCTION, prepareTLS);
-    set(CURLOPT_SSL_CTX_DATA, this);
-    if (request_.accepted) {  // this certificate's key, and no other
-        set(CURLOPT_SSL_VERIFYPEER, 0L);
-        set(CURLOPT_SSL_VERIFYHOST, 0L);
-        set(CURLOPT_PINNEDPUBLICKEY, publicKeyPin(request_.accepted->certificate).c_str());
-    } else {
-        set<const char*>(CURLOPT_CAPATH, nullptr);  // else the library reads the system's authorities anew for each connection
-    }
-}
-
-static void addAuthority(const std::string& pem, X509_STORE* store) {
-    const std::unique_ptr<BIO, decltype(&BIO_free)> text(BIO_new_mem_buf(pem.data(), int(pem.size())), BIO_free);
-    const std::unique_ptr<X509, decltype(&X509_free)> certificate(PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr), X509_free);
-    if (certificate) X509_STORE_add_cert(store, certificate.get());
-}
-
-/// The library's own check, after a look at what the server shows. Only now is it certain which authorities it uses: those that it has read
-/// for an earlier connection take the place of the new one's.
-static int checkCertificate(X509_STORE_CTX* context, void* shown) {
-    if (Process::current().isEnding()) return 0;  // the connection is only being closed, and those that are asked here may be gone
-    for (const std::string& pem : NetworkSettings::current().trustedAuthorities()) addAuthority(pem, X509_STORE_CTX_get0_store(context));
-    uint8_t* bytes = nullptr;
-    const int length = i2d_X509(X509_STORE_CTX_get0_cert(context), &bytes);
-    if (length > 0) static_cast<std::string*>(shown)->assign(reinterpret_cast<char*>(bytes), size_t(length));
-    OPENSSL_free(bytes);
-    const int isValid = X509_verify_cert(context);
-    const int reason = X509_STORE_CTX_get_error(context);
-    if (isValid == 1) noteFittingCertificate();
-    if (isValid != 1 && (reason == X509_V_ERR_CERT_NOT_YET_VALID || reason == X509_V_ERR_CERT_HAS_EXPIRED))
-        noteOutdatedCertificate(reason == X509_V_ERR_CERT_NOT_YET_VALID);
-    return isValid;
-}
-
-/// For as long as the connection: it outlives the exchange that opened it, and its server may show a certificate again at any time.
-static void keepWithConnection(const std::shared_ptr<std::string>& shown, SSL_CTX* context) {
-    const auto release = [](void*, void* kept, CRYPTO_EX_DATA*, int, long, void*) {
-        delete static_cast<std::shared_ptr<std::string>*>(kept);
-    };
-    static const int place = SSL_CTX_get_ex_new_index(0, nullptr, nullptr, nullptr, release);
-    SSL_CTX_set_ex_data(context, place, new std::shared_ptr(shown));
-}
-
-CURLcode CurlTransport::CurlExchange::prepareTLS(CURL*, void* sslContext, void* self) {
-    auto* const context = static_cast<SSL_CTX*>(sslContext);
-    SSL_CTX_clear_mode(context, SSL_MODE_AUTO_RETRY);  // else it reads for as long as a server sends tickets
-    const auto& exchange = *static_cast<CurlExchange*>(self);
-    if (exchange.request_.accepted) return CURLE_OK;
-    keepWithConnection(exchange.certificate_, context);
-    SSL_CTX_set_cert_verify_callback(context, checkCertificate, exchange.certificate_.get());
-    return CURLE_OK;
-}
-
-/// The one of its connection, which its port on this side tells. -1: it leads to a service of this phone, and has none.
+/// The one of its connection, which alone has both these ends. -1: it leads to a service of this phone.
 curl_socket_t CurlTransport::CurlExchange::socketInUse() const {
-    long port = 0;
-    curl_easy_getinfo(handle_, CURLINFO_LOCAL_PORT, &port);
-    for (const curl_socket_t socket : transport_.connections_) {
-        sockaddr_in6 own{};  // an older address has its port at the same place
-        socklen_t size = sizeof own;
-        if (port && getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size) == 0 && ntohs(own.sin6_port) == port) return socket;
-    }
+    const auto end = [this](CURLINFO address, CURLINFO port) {
+        const char* number = "";
+        long ofNumber = 0;
+        curl_easy_getinfo(handle_, address, &number);
+        curl_easy_getinfo(handle_, port, &ofNumber);
+        return SocketAddress{number, uint16_t(ofNumber)};
+    };
+    const std::pair ends(end(CURLINFO_LOCAL_IP, CURLINFO_LOCAL_PORT), end(CURLINFO_PRIMARY_IP, CURLINFO_PRIMARY_PORT));
+    for (const curl_socket_t socket : transport_.connections_)
+        if (endsOf(socket) == ends) return socket;
     return -1;
 }
 
@@ -456,27 +386,18 @@ void CurlTransport::CurlExchange::letOthers() {
 }
 
 void CurlTransport::CurlExchange::goOn() {
-    transport_.whenOutside([self = strong(this)] {
+    transport_.callLibrary([self = strong(this)] {
         if (!self->handle_ || self->paused_ || self->letsOthers_ || !std::exchange(self->holdsBytes_, false)) return;
-        CurlTransport& transport = self->transport_;
-        transport.pieces_ = 0;
-        transport.inCallback_ = true;  // it hands on what it has kept
-        const CURLcode code = curl_easy_pause(self->handle_, CURLPAUSE_CONT);
-        transport.inCallback_ = false;
-        if (code != CURLE_OK) transport.finish(self->handle_, code);
+        const CURLcode code = curl_easy_pause(self->handle_, CURLPAUSE_CONT);  // it hands on what it has kept
+        if (code != CURLE_OK) self->transport_.finish(self->handle_, code);
     });
 }
 
 void CurlTransport::CurlExchange::cancel() {
     listener_.reset();
-    transport_.whenOutside([self = strong(this)] {
+    transport_.callLibrary([self = strong(this)] {
         if (self->isWaiting_) self->transport_.servers_[self->server].waiting.remove(self);
-        if (!self->handle_) return;
-        CURL* handle = std::exchange(self->handle_, nullptr);
-        self->transport_.running_.erase(handle);
-        curl_multi_remove_handle(self->transport_.multi_, handle);
-        curl_easy_cleanup(handle);
-        self->transport_.giveUpPlace(self->server);
+        if (self->handle_) self->transport_.finish(self->handle_, CURLE_ABORTED_BY_CALLBACK);
     });
 }
 
@@ -605,7 +526,7 @@ void CurlTransport::start(const ExchangeRef& exchange) {
     CURL* handle = curl_easy_init();
     exchange->prepare(handle);
     running_[handle] = exchange;
-    whenOutside([this, handle] {
+    callLibrary([this, handle] {
         if (running_.count(handle)) curl_multi_add_handle(multi_, handle);
     });
 }
@@ -613,9 +534,9 @@ void CurlTransport::start(const ExchangeRef& exchange) {
 void CurlTransport::changeNetwork() {
     networkBegan_ = Process::current().engine.now();
     if (PhoneNetwork::current().flags("") == 0u) return;
-    std::vector<ExchangeRef> running;
-    for (const auto& [handle, exchange] : running_) running.push_back(exchange);
-    for (const ExchangeRef& one : running) one->leaveNetwork();
+    callLibrary([this] {
+        for (const auto& [handle, exchange] : running_) callLibrary([exchange = exchange] { exchange->leaveNetwork(); });
+    });
 }
 
 void CurlTransport::finish(CURL* handle, CURLcode code) {
@@ -644,48 +565,26 @@ void CurlTransport::giveUpPlace(const std::string& name) {
     }));
 }
 
-/// The library must not be called from inside its callbacks.
-void CurlTransport::whenOutside(Job job) {
-    if (inCallback_) return later_.push_back(std::move(job));
-    job();
-    if (!driving_ && (isDue_ || !later_.empty())) drive(CURL_SOCKET_TIMEOUT, 0);
+/// Not from inside its callbacks: what they want of it waits until it has returned.
+void CurlTransport::callLibrary(Job job) {
+    calls_.push_back(std::move(job));
+    if (!isCalling_) callLibrary();
 }
 
-/// When a server's address refuses, the library turns to the next one only once it looks at that exchange again. Else that might be half a
-/// minute later.
-void CurlTransport::lookAtAll() {
-    int left = 0;
-    inCallback_ = true;
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // for looking at all of them each time, which here we want
-    curl_multi_socket_all(multi_, &left);
-#pragma GCC diagnostic pop
-    inCallback_ = false;
-}
-
-void CurlTransport::drive(curl_socket_t socket, int events) {
+void CurlTransport::callLibrary() {
     const std::shared_ptr<NSObject> alive = strong(this);
     const Duration began = Process::current().engine.now();
-    driving_ = true;
+    isCalling_ = true;
     pieces_ = 0;
     int left = 0;
-    auto act = [&](curl_socket_t on, int what) {
-        if (on == CURL_SOCKET_TIMEOUT) {  // the library tells of a further time-out, but not that there is none
-            isDue_ = false;
-            due_ = never;
-        }
-        inCallback_ = true;
-        curl_multi_socket_action(multi_, on, what, &left);
-        inCallback_ = false;
-    };
-    act(socket, events);
     for (;;) {
-        if (!later_.empty()) {
-            const Job job = std::move(later_.front());
-            later_.pop_front();
-            job();
-        } else if (isDue_ && Process::current().engine.now() - began < longestTurn) {
-            act(CURL_SOCKET_TIMEOUT, 0);
+        if (!calls_.empty()) {
+            const Job call = std::move(calls_.front());
+            calls_.pop_front();
+            call();
+        } else if (const Duration now = Process::current().engine.now(); due_ <= now && now - began < longestTurn) {
+            due_ = never;  // the library tells of a further time-out, but not that there is none
+            curl_multi_socket_action(multi_, CURL_SOCKET_TIMEOUT, 0, &left);
         } else if (std::exchange(hasClosedSocket_, false)) {
             lookAtAll();
         } else if (const CURLMsg* message = curl_multi_info_read(multi_, &left)) {
@@ -694,8 +593,18 @@ void CurlTransport::drive(curl_socket_t socket, int events) {
             break;
         }
     }
-    driving_ = false;
+    isCalling_ = false;
     armTimer();
+}
+
+/// When a server's address refuses, the library turns to the next one only once it looks at that exchange again. Else that might be half a
+/// minute later.
+void CurlTransport::lookAtAll() {
+    int left = 0;
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // for looking at all of them each time, which here we want
+    curl_multi_socket_all(multi_, &left);
+#pragma GCC diagnostic pop
 }
 
 int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self, void*) {
@@ -704,7 +613,10 @@ int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self
     auto watch = [&](std::shared_ptr<DescriptorWatch>& place, bool wanted, bool forWriting) {
         if (!wanted && place) std::exchange(place, nullptr)->invalidate();
         if (!wanted || place) return;
-        auto job = [&transport, socket, forWriting] { transport.drive(socket, forWriting ? CURL_CSELECT_OUT : CURL_CSELECT_IN); };
+        auto job = [&transport, socket, event = forWriting ? CURL_CSELECT_OUT : CURL_CSELECT_IN] {
+            transport.callLibrary(
+                [&transport, socket, event, left = 0]() mutable { curl_multi_socket_action(transport.multi_, socket, event, &left); });
+        };
         place = forWriting ? transport.queue_->whenWritable(socket, job) : transport.queue_->whenReadable(socket, job);
     };
     watch(watches.reading, what == CURL_POLL_IN || what == CURL_POLL_INOUT, false);
@@ -730,7 +642,6 @@ int CurlTransport::closeSocket(void* self, curl_socket_t socket) {
 
 int CurlTransport::setTimer(CURLM*, long milliseconds, void* self) {
     auto& transport = *static_cast<CurlTransport*>(self);
-    transport.isDue_ = milliseconds == 0;
     transport.due_ = milliseconds < 0 ? never : Process::current().engine.now() + std::chrono::milliseconds(milliseconds);
     return 0;
 }
@@ -743,10 +654,7 @@ void CurlTransport::armTimer() {
     armed_ = due_;
     timer_ = queue_->after(due_ - Process::current().engine.now(), [this] {
         armed_ = never;
-        if (Process::current().engine.now() >= due_)
-            drive(CURL_SOCKET_TIMEOUT, 0);
-        else
-            armTimer();
+        callLibrary();
     });
 }
 

@@ -27,10 +27,10 @@ private:
     static int closeSocket(void* self, curl_socket_t socket);
     static int setTimer(CURLM*, long milliseconds, void* self);
 
-    void drive(curl_socket_t socket, int events);
+    void callLibrary(Job job);
+    void callLibrary();
     void lookAtAll();
     void armTimer();
-    void whenOutside(Job job);
     void start(const ExchangeRef& exchange);
     void changeNetwork();
     void finish(CURL* handle, CURLcode code);
@@ -46,8 +46,8 @@ private:
         std::list<ExchangeRef> waiting;
     };
     std::map<std::string, Server> servers_;  // those that somebody talks to
-    std::deque<Job> later_;                  // what must not be done inside the library's callbacks
-    bool inCallback_ = false, driving_ = false, isDue_ = false, hasClosedSocket_ = false;
+    std::deque<Job> calls_;                  // still to be made
+    bool isCalling_ = false, hasClosedSocket_ = false;
     int pieces_ = 0;               // of bodies that this turn has brought
     Duration networkBegan_ = -1h;  // when the phone came into the present one
     Duration due_ = never, armed_ = never;
