@@ -7,7 +7,7 @@ constexpr double clocksMayDiffer = 86'400;  // seconds
 
 /// What bears a time that hasn't come yet would else stay for good.
 static bool isOvertaken(const ULRWexdalSettings& settings, const ULRWexdalSettings& known) {
-    if (!settings.tellsBoth()) return known.tellsBoth();  // the server has lost them
+    if (!settings.hasData()) return known.hasData();  // the server has lost them
     const double latest = (Date::now().since1970() + clocksMayDiffer) * 1000;
     return settings.lastModifiedTimestampMS() < known.lastModifiedTimestampMS() && double(known.lastModifiedTimestampMS()) < latest;
 }
@@ -46,7 +46,7 @@ Result<> ULRManager::updateKeychainForIdentity(const Account& account, const Set
 
 void ULRManager::announce(const ULRIdentity& account, const ULRWexdalSettings& settings) {
     const bool isRestricted = settings.serverReportingRestriction() != ULRServerReportingRestriction::None;
-    if (isRestricted || !settings.tellsBoth()) return;  // nobody has switched anything
+    if (isRestricted || !settings.hasData()) return;  // nobody has switched anything
     const Dictionary news{{ULRManagerUserIDKey, account.userID()},
                           {ULRManagerReportingKey, settings.isReportingEnabled()},
                           {ULRManagerHistoryKey, settings.isHistoryEnabled()}};

@@ -14,8 +14,8 @@ public:
 
     bool isHistoryEnabled() const { return json_["historyEnabled"].boolean(); }
     bool isReportingEnabled() const { return json_["reportingEnabled"].boolean(); }
-    /// Else neither is a no.
-    bool tellsBoth() const { return !json_["historyEnabled"].isNull() && !json_["reportingEnabled"].isNull(); }
+    /// Else nothing in it is a no. In other answers, what is off may be left out.
+    bool hasData() const { return source() != "noData"; }
     int64_t lastModifiedTimestampMS() const;  // the smallest number when the server didn't tell
     std::string source() const { return json_["source"].string(); }
     std::string userRestriction() const { return json_["userRestriction"].string(); }

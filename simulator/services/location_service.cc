@@ -127,13 +127,11 @@ Result<Value> LocationService::takeBatch(Account& account, Device& device, const
 // Settings
 
 Value LocationService::settingsOf(const Account& account, const Device& device, std::string source) const {
-    Dictionary settings{{"reportingEnabled", device.isReporting},
-                        {"historyEnabled", account.hasHistory},
-                        {"lastModifiedTimestampMs", account.changed},
+    Dictionary settings{{"lastModifiedTimestampMs", account.changed},
                         {"legalCountryCode", "us"},
                         {"source", source_.empty() ? std::move(source) : source_}};
-    if (source_ == "noData")
-        for (const char* key : {"reportingEnabled", "historyEnabled"}) settings.erase(key);
+    for (const auto& [key, isOn] : {std::pair("reportingEnabled", device.isReporting), std::pair("historyEnabled", account.hasHistory)})
+        if (isOn && source_ != "noData") settings.emplace(key, true);  // what is off may be left out
     if (!account.restriction.empty()) {
         settings["source"] = "restricted";
         settings["userRestriction"] = account.restriction;
