@@ -141,6 +141,11 @@ void BXRDataService::takeOver(BXRDataItemRecord& record) {
     if (!before.empty() && before != own && transport) transport->rememberPeers();
 }
 
+Result<> BXRDataService::takeOver(const Records& records) {
+    for (auto& record : records) takeOver(*record);
+    return saveAndNotify(records);
+}
+
 Result<BXRDataService::Item> BXRDataService::setDataItem(const Item& item, const BFZAppKeyProto& appKey) {
     const auto changed = setDataItems({item}, appKey);
     if (!changed) return changed.error();

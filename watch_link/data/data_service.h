@@ -59,6 +59,7 @@ public:
     Result<> writeCapabilityDataItem(const std::string& capability);
     Result<> setDataItemFromTransport(const std::shared_ptr<BFZAppKeyProto>& appKey, const Item& item, const std::string& sourceNodeId,
                                       bool deleted);
+    Result<> takeOver(const Records& records);  // as they are: they become the phone's own changes
     /// Answers the digest. The next collection removes it again unless an item names it by then.
     Result<std::string> addAssetWithAppKey(const BFZAppKeyProto& appKey, const Data& bytes);
     void clearStorage();

@@ -622,6 +622,12 @@ TEST(DataTransport, RemembersHowFarItHasReceived) {
     files.setWriteFault(nullptr);
     world.run(2min);
     EXPECT_EQ(asked(*make<BXRDataTransport>(world.outbox)), -1) << "forgotten on the disk, too, once it has room";
+
+    receive(51);
+    EXPECT_EQ(asked(*world.transport), -1) << "it was on its way";
+    world.transport->onPeerConnecting();
+    receive(60);
+    EXPECT_EQ(asked(*world.transport), 60) << "also when the watch has changed all that it had told before";
 }
 
 }  // namespace

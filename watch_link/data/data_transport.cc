@@ -40,12 +40,10 @@ void BXRDataTransport::setDataService(std::shared_ptr<BXRDataService> dataServic
 // How far the watch's changes have come
 
 /// A number that doesn't reach the disk costs nothing but time: the watch then sends some items twice. Waiting for the disk at each item
-/// would cost more, when a thousand come. Who is to tell everything begins with what it told before: what is newer and comes first was on
-/// its way when the phone asked.
+/// would cost more, when a thousand come.
 void BXRDataTransport::setMaxPeerSeqId(int64_t seqId, const std::string& nodeId) {
-    HeardOf& heard = peers_[nodeId];
-    if (heard.maxSeqId < 0 && heard.toldBefore >= 0 && seqId > heard.toldBefore) return;
-    heard.maxSeqId = std::max(heard.maxSeqId, seqId);
+    int64_t& highest = peers_[nodeId].maxSeqId;
+    highest = std::max(highest, seqId);
     peersAreWritten_ = false;
     writingPeers_.later(mainQueue(), weakly(this, [this] { rememberPeers(); }));
 }
@@ -63,16 +61,15 @@ void BXRDataTransport::rememberPeers() {
 
 void BXRDataTransport::forgetPeers() {
     for (auto& [nodeId, heard] : peers_) heard = {-1, std::max(heard.maxSeqId, heard.toldBefore)};
+    lacksSome_ = true;
     peersAreWritten_ = false;  // the old numbers would hide what is lacking now
     rememberPeers();
 }
 
 void BXRDataTransport::sendSyncMessage() {
     const auto peer = messageWriter_->peerConnectedInfo();
-    const std::string nodeId = peer ? peer->nodeId() : "";
-    nodesWithGaps_.erase(nodeId);
     auto message = make<BFZMessage>();
-    message->syncStart()->setReceivedSeqId(peers_.contains(nodeId) ? peers_.at(nodeId).maxSeqId : -1);
+    message->syncStart()->setReceivedSeqId(peer ? peers_[peer->nodeId()].maxSeqId : -1);
     messageWriter_->writeMessage(message, dataItemQueueId, BXRMessageTypeSignal);
 }
 
@@ -105,8 +102,8 @@ void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const st
                         dataService_->setDataItemFromTransport(appKeyProto(message.packageName(), message.signatureDigest()),
                                                                BXRDataItemUtils::newDataItemInternalFromSetDataItem(message), sourceNodeId,
                                                                message.deleted());
-    if (!stored) nodesWithGaps_.insert(sourceNodeId);
-    if (!nodesWithGaps_.contains(sourceNodeId)) setMaxPeerSeqId(message.seqId(), sourceNodeId);
+    if (!stored) lacksSome_ = true;
+    if (!lacksSome_) setMaxPeerSeqId(message.seqId(), sourceNodeId);
 }
 
 void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
@@ -114,7 +111,7 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     if (dataService_->hasItemsFromOldDevice()) return dataService_->synchroniseAgainLater();
     if (!dataService_->rememberSeqId(receivedSeqId)) receivedSeqId = 0;  // nobody knows what it lacks: everything once more
     if (receivedSeqId == -1) {
-        if (!beginAnewWithWatch()) return;
+        if (!beginAnewWithWatch()) return dataService_->synchroniseAgainLater();
         sendPackageCountItem();
         registerServiceWithPath("/w6textsearch/run_search");
     }
@@ -128,7 +125,8 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
 }
 
 /// Who has nothing of the phone's is new, or was reset, or has had another phone. Whatever it said before, it tells what it has now. Only
-/// what the phone has changed of this very watch's still holds. False when the disk refuses: the watch gets nothing yet, and says so again.
+/// what the phone has changed of this very watch's still holds, and what outlives the watch is the phone's to give, whoever changed it
+/// last. False when the disk refuses: the watch gets nothing yet, and says so again.
 bool BXRDataTransport::beginAnewWithWatch() {
     const auto watch = messageWriter_->peerConnectedInfo();
     if (!watch) return true;
@@ -136,19 +134,16 @@ bool BXRDataTransport::beginAnewWithWatch() {
     for (auto& record : dataService_->dataItemStorage()->fetchItemsOfWatches(ownNodeId()).valueOr({}))
         if (record->sourceNodeId() != ownNodeId() || !record->dataItem()->path().starts_with(watchs))
             if (!dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true)) return false;
+    const auto left = dataService_->dataItemStorage()->fetchNonDeletedDataItemsSortedBySeqId();
+    if (!left || !dataService_->takeOver(filter(*left, [this](auto& record) { return isFromPeer(*record); }))) return false;
     HeardOf& heard = peers_[watch->nodeId()];
-    const HeardOf before = heard;
-    heard = {-1, before.maxSeqId};  // it counts on from what the phone has just said
-    if (heard.toldBefore < 0) return true;
+    heard = {-1, heard.maxSeqId};  // it counts on from what the phone has just said
+    const bool isToTellMore = heard.toldBefore >= 0;
+    if (isToTellMore) lacksSome_ = true;  // what comes first was on its way
     peersAreWritten_ = false;
     rememberPeers();
-    if (!peersAreWritten_) {
-        heard = before;
-        dataService_->synchroniseAgainLater();
-        return false;
-    }
-    sendSyncMessage();
-    return true;
+    if (peersAreWritten_ && isToTellMore) sendSyncMessage();
+    return peersAreWritten_;
 }
 
 void BXRDataTransport::handlePreSyncActions() {
@@ -170,12 +165,6 @@ static std::shared_ptr<BFZMessage> messageFrom(const BXRDataItemRecord& record) 
     return message;
 }
 
-/// A watch that has nothing any more lacks these even if it was the last to change them.
-static bool outlivesReset(const BXRDataItemRecord& record) {
-    const std::string& path = record.dataItem()->path();
-    return path.starts_with(format("dulm://%@/", ownNodeId())) || path.find("/mutedapps/") != std::string::npos;
-}
-
 void BXRDataTransport::sendNextItems() {
     std::vector<BXRDataItemRecord::Ref> toSend;
     while (toSend.empty()) {
@@ -183,7 +172,7 @@ void BXRDataTransport::sendNextItems() {
         if (!records) return dataService_->synchroniseAgainLater();
         if (records->empty()) return void(peerSync_ = SendingChanges);
         sentSeqId_ = records->back()->seqId();
-        toSend = filter(*records, [this](auto& record) { return !isFromPeer(*record) || (firstTombstone_ && outlivesReset(*record)); });
+        toSend = filter(*records, [this](auto& record) { return !isFromPeer(*record); });
     }
     const auto messages = map(toSend, [](auto& record) { return messageFrom(*record); });
     lastMessageDigest_ = digest(*messages.back());
@@ -203,11 +192,8 @@ bool BXRDataTransport::isFromPeer(const BXRDataItemRecord& record) const {
 }
 
 void BXRDataTransport::dataItemDidChange(const BXRDataItemRecord& record) {
-    if (peerSync_ == SendingChanges && !isFromPeer(record)) sendDataItemToPeer(record);
-}
-
-void BXRDataTransport::sendDataItemToPeer(const BXRDataItemRecord& record) {
-    messageWriter_->writeMessage(messageFrom(record), dataItemQueueId, BXRMessageTypeDataItem);
+    if (peerSync_ == SendingChanges && !isFromPeer(record))
+        messageWriter_->writeMessage(messageFrom(record), dataItemQueueId, BXRMessageTypeDataItem);
 }
 
 // Items of its own

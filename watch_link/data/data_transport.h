@@ -27,7 +27,7 @@ public:
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
     void dataItemDidChange(const BXRDataItemRecord& record);
     void onMessageSent(const std::string& messageDigest);
-    void onPeerConnecting() override { peerSync_ = NotStarted; }
+    void onPeerConnecting() override { peerSync_ = NotStarted, lacksSome_ = false; }
     void onPeerDisconnected() override { peerSync_ = NotStarted; }
 
 private:
@@ -39,7 +39,6 @@ private:
     void handlePostSyncActions();
     void handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId);
     void sendNextItems();
-    void sendDataItemToPeer(const BXRDataItemRecord& record);
     bool isFromPeer(const BXRDataItemRecord& record) const;
     void sendPackageCountItem();
 
@@ -51,8 +50,8 @@ private:
     };
     std::map<std::string, HeardOf> peers_;  // by their node ids
     bool peersAreWritten_ = true;
-    Retry writingPeers_{{1s, 1min}};       // the first try comes when the watch has had time to send more
-    std::set<std::string> nodesWithGaps_;  // since the last sync start an item of theirs could not be stored
+    Retry writingPeers_{{1s, 1min}};  // the first try comes when the watch has had time to send more
+    bool lacksSome_ = false;          // of what the watch tells on this link: then nothing counts as heard, and comes again with the next
 
     // The watch gets all changes in the order of their numbers, or a lost link would hide some from it. While the older ones
     // go out, some at a time, newer ones wait for their turn.

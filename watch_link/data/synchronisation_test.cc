@@ -44,10 +44,11 @@ struct DataWorld {
         watchProcess = nullptr;
     }
 
-    void startPhone() {
+    void startPhone() { startPhone(home); }
+    void startPhone(const TemporaryFolder& folder) {
         phone.emplace(engine, "phone");
         RecordedLog::install();
-        NSFileManager::defaultManager().setHomeFolder(home.path);
+        NSFileManager::defaultManager().setHomeFolder(folder.path);
         disk->joinProcess();
         BluetoothRadio::setCurrent(air->radio("phone-radio"));
         BXRWearableService::sharedInstance().initializeIfNecessary();
@@ -250,6 +251,30 @@ TEST(Synchronisation, AWatchThatGetsAnotherPhoneHasNothingOfTheFormerOne) {
     for (const auto* items : {&world.store->phonesItems(), &world.store->ownItems()})
         for (const auto& [address, item] : *items) EXPECT_FALSE(address.starts_with(former)) << address;
     EXPECT_TRUE(world.store->assets().empty());
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
+}
+
+/// It has nothing of this one's any more, but all that is its own.
+TEST(Synchronisation, AWatchThatComesBackFromAnotherPhoneBringsWhatItHasChangedThere) {
+    DataWorld world(1);
+    const auto changeOnWatch = [&](const char* time, bool isMuted) {
+        world.atWatch([=](auto& store) {
+            store.write("NotificationTimeTracker/game", Data(time));
+            isMuted ? store.write("mutedapps/game", Data("1")) : store.remove("mutedapps/game");
+        });
+        world.run(20s);
+    };
+    changeOnWatch("before", true);
+    world.killPhone();
+    const TemporaryFolder another;
+    world.startPhone(another);
+    world.run(20s);
+    changeOnWatch("there", false);
+    world.killPhone();
+    world.startPhone();
+    world.run(60s);
+    EXPECT_EQ(world.store->ownItems().at(world.store->address("NotificationTimeTracker/game")).payload, Data("there"));
+    EXPECT_TRUE(world.store->ownItems().at(world.store->address("mutedapps/game")).deleted);
     EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
 }
 
