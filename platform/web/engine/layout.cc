@@ -128,19 +128,20 @@ private:
                                                       const std::shared_ptr<litehtml::document>& document) override {
         const auto id = attributes.find(idAttribute);
         const WebNode* node = id == attributes.end() ? nullptr : page->node(uint32_t(integerFromText(id->second)));
-        const std::string tag = name;
-        auto element = node && isWebControl(*node)             ? makePageControl(document, sizeOfControl(*node, view_.width))
-                       : node && tag == "img" && isLost(*node) ? makePageWords(node->attributeOr("alt"), document, work_)
-                                                               : makePageElement(tag, document, work_);
+        const auto alt = attributes.find("alt");
+        const std::string tag = name, words = alt == attributes.end() ? "" : alt->second;
+        auto element = node && isWebControl(*node)                    ? makePageControl(document, sizeOfControl(*node, view_.width))
+                       : node && tag == "img" && isLost(*node, words) ? makePageWords(words, document, work_)
+                                                                      : makePageElement(tag, document, work_);
         if (node) places_.add(*node, element);
         return element;
     }
 
-    bool isLost(const WebNode& picture) {
+    bool isLost(const WebNode& picture, const std::string& words) {
         const std::string source = trim(picture.attributeOr("src"));
         const NSURL url = source.empty() ? NSURL() : urlOf(source.c_str(), nullptr);
         if (!url || (resources_ && resources_->isPictureLost(url))) return true;
-        if (!picture.attributeOr("alt").empty()) awaitedWithWords_.push_back(url);
+        if (!words.empty()) awaitedWithWords_.push_back(url);
         return false;
     }
 

@@ -63,7 +63,9 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<style>[data-x='1'] { display: none }</style><p id=a data-x=1>One<p id=b>Two", isAlone},
         {"<p id=a hidden>One<p id=b>Two", isAlone},
         {"<p><a id=a href=/><i>&#xe5d2;</i></a><a id=b href=/ title='Shopping cart'><i>&#xe5d2;</i></a>",
-         [](auto& a, auto& b) { return a.isEmpty() && b.width > 80; }},
+         [](auto& a, auto& b) { return a.width > 20 && b.width > 80; }},
+        {"<a id=a href=/share?x=1><svg></svg></a><a id=b href=/><img></a>", [](auto& a, auto& b) { return a.width > 20 && b.width > 20; }},
+        {"<h1 id=b>Colours<a id=a href=#colours><i></i></a></h1>", isAlone},
     };
     for (const Case& one : cases) {
         const auto page = std::make_shared<WebDocument>(one.html);

@@ -88,15 +88,11 @@ std::vector<Line> linesOf(const litehtml::element& element) {
             its = linesOf(*part);
         }
         for (const Line& line : its) {
-            if (lines.empty() || lines.back().box != line.box) {
+            if (line.place.height == 0) continue;  // such as a lost picture: it stands at the foot of its line
+            if (!lines.empty() && lines.back().box == line.box)
+                lines.back().place = united(lines.back().place, line.place);
+            else
                 lines.push_back(line);
-                continue;
-            }
-            litehtml::position& place = lines.back().place;
-            litehtml::position other = line.place;
-            if (other.height == 0) other.y = place.y;  // such as a lost picture: it stands at the foot of its line
-            if (place.height == 0) place.y = other.y;
-            place = united(place, other);
         }
     }
     if (lines.empty()) return lines;

@@ -33,6 +33,14 @@ static bool saysAnything(const WebNode& node) {
             std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) { return saysAnything(*child); }));
 }
 
+/// Such as "share" of "https://a.test/share?x=1", and "a.test" of "https://a.test/".
+static std::string nameOfAddress(std::string address) {
+    if (address.find('#') != address.npos || address.starts_with("javascript:")) return "";
+    address.resize(std::min(address.find('?'), address.size()));
+    while (address.ends_with('/')) address.pop_back();
+    return address.empty() ? "Home" : address.substr(address.rfind('/') + 1);
+}
+
 std::string nameOfLink(const WebNode& link) {
     const std::string* address = link.attribute("href");
     if (!address || address->starts_with('#') || saysAnything(link)) return "";  // manuals have marks to link to beside each heading
@@ -42,7 +50,8 @@ std::string nameOfLink(const WebNode& link) {
         if (name.empty()) name = part.tag == "title" ? part.textContent() : part.attributeOr("aria-label", part.attributeOr("title"));
         return name.empty();
     });
-    return withoutExtraSpace(name);
+    name = withoutExtraSpace(name);
+    return name.empty() && !isEmpty ? nameOfAddress(trim(*address)) : name;
 }
 
 namespace {
@@ -59,6 +68,8 @@ public:
         const bool isSwitchedOff = node.tag == "link" && node.attribute("disabled");  // a sheet for another taste
         if (neverShows.contains(node.tag) || isSwitchedOff) return;
         html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
+        if (node.tag == "a") nameOfLink_ = nameOfLink(node);
+        if (node.tag == "img" && !nameOfLink_.empty()) writeAttribute("alt", std::exchange(nameOfLink_, ""));  // before an empty one
         for (const auto& [name, value] : node.attributes)
             if (name != idAttribute && !name.starts_with("on")) writeAttribute(name, value);
         if (node.tag == "li") html += " list_index=\"" + std::to_string(numberInList) + "\"";
@@ -69,7 +80,7 @@ public:
             if (child->tag == "li") number = child->attribute("value") ? integerFromText(*child->attribute("value")) : number + 1;
             write(*child, number);
         }
-        if (node.tag == "a") html += htmlEscaped(nameOfLink(node));
+        if (node.tag == "a") html += htmlEscaped(std::exchange(nameOfLink_, ""));
         html += "</" + node.tag + ">";
     }
 
@@ -97,6 +108,7 @@ private:
     }
 
     SheetRoom& room_;
+    std::string nameOfLink_;  // while nothing in it has taken that
 };
 
 }  // namespace
