@@ -5,6 +5,7 @@
 
 #include "platform/base/text.h"
 #include "platform/text/unicode.h"
+#include "platform/web/engine/form.h"
 #include "platform/web/engine/page_elements.h"
 #include "platform/web/engine/page_html.h"
 #include "platform/web/engine/page_painter.h"
@@ -18,8 +19,17 @@ namespace dulm {
 constexpr double buttonPadding = 12, checkSide = 22, fieldHeight = 32;
 constexpr size_t mostStepsToSearch = 30'000'000;
 
-bool isWebControl(const WebNode& node) {
-    return node.isField() && (node.tag != "input" || !equalIgnoringAsciiCase(node.attributeOr("type"), "hidden"));
+WebControl kindOfControl(const WebNode& node) {
+    using enum WebControl;
+    static const std::map<std::string, WebControl, std::less<>> inputs{{"hidden", None},   {"checkbox", Check}, {"radio", Check},
+                                                                       {"submit", Button}, {"reset", Button},   {"button", Button},
+                                                                       {"image", Button},  {"file", Button}};
+    if (node.tag == "select") return List;
+    if (node.tag == "button") return Button;
+    if (node.tag == "textarea") return Text;
+    if (node.tag != "input") return None;
+    const auto kind = inputs.find(lowercaseAscii(node.attributeOr("type")));
+    return kind == inputs.end() ? Line : kind->second;
 }
 
 std::string titleOfWebButton(const WebNode& node) {
@@ -31,27 +41,28 @@ std::string titleOfWebButton(const WebNode& node) {
 namespace {
 
 CGSize sizeOfControl(const WebNode& node, double screenWidth) {
-    const std::string type = lowercaseAscii(node.attributeOr("type"));
     const auto widthOf = [](const std::string& text) {
         return Typesetter::current().width(text, UIFont::systemFontOfSize(PagePainter::standardFontSize));
     };
     const double most = std::max(screenWidth - 32, 40.0);
-    if (node.tag == "textarea")
-        return {std::min(300.0, most), 20 * std::clamp(double(integerFromText(node.attributeOr("rows", "3"))), 2.0, 20.0)};
-    if (node.tag == "select") {
-        double widest = 40;
-        WebDocument::visit(const_cast<WebNode&>(node), [&](WebNode& option) {
-            if (option.tag == "option") widest = std::max(widest, widthOf(withoutExtraSpace(option.textContent())));
-            return true;
-        });
-        return {std::min(widest + 2 * buttonPadding + 16, most), fieldHeight};
+    switch (kindOfControl(node)) {
+        case WebControl::Check:
+            return {checkSide, checkSide};
+        case WebControl::Text:
+            return {std::min(300.0, most), 20 * std::clamp(double(integerFromText(node.attributeOr("rows", "3"))), 2.0, 20.0)};
+        case WebControl::Button:
+            return {std::min(widthOf(titleOfWebButton(node)) + 2 * buttonPadding, most), fieldHeight};
+        case WebControl::List: {
+            double widest = 40;
+            for (const WebNode* option : optionsOf(const_cast<WebNode&>(node)))
+                widest = std::max(widest, widthOf(withoutExtraSpace(option->textContent())));
+            return {std::min(widest + 2 * buttonPadding + 16, most), fieldHeight};
+        }
+        default: {
+            const double letters = std::clamp(double(integerFromText(node.attributeOr("size", "22"))), 1.0, 100.0);
+            return {std::min(letters * 9 + 16, most), fieldHeight};
+        }
     }
-    if (type == "checkbox" || type == "radio") return {checkSide, checkSide};
-    const bool isButton =
-        node.tag == "button" || type == "submit" || type == "reset" || type == "button" || type == "image" || type == "file";
-    if (isButton) return {std::min(widthOf(titleOfWebButton(node)) + 2 * buttonPadding, most), fieldHeight};
-    const double letters = std::clamp(double(integerFromText(node.attributeOr("size", "22"))), 1.0, 100.0);
-    return {std::min(letters * 9 + 16, most), fieldHeight};
 }
 
 class PageLayout : public WebLayout, private PagePainter {

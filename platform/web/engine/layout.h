@@ -71,7 +71,9 @@ public:
     CGPoint placeOf(const Mark& mark) const;
 };
 
-bool isWebControl(const WebNode& node);  // something to fill in or press
+enum class WebControl { None, Check, List, Button, Line, Text };  // something to fill in or press
+WebControl kindOfControl(const WebNode& node);
+inline bool isWebControl(const WebNode& node) { return kindOfControl(node) != WebControl::None; }
 std::string titleOfWebButton(const WebNode& node);
 
 }  // namespace dulm

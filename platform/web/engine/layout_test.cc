@@ -78,6 +78,22 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
     }
 }
 
+/// Else it would lie on what somebody types.
+TEST(PageLayout, LetsAFieldSayTheLabelThatLiesInIt) {
+    SimulatedWorld world;
+    WebResources none;
+    const auto placesWith = [&](const std::string& style) {
+        const auto page = std::make_shared<WebDocument>("<div style='position:relative'><input id=who><label for=who style='" + style +
+                                                        "'>Email</label></div>");
+        return WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none)->placesIn({0, 0, 320, 480});
+    };
+    const auto inside = placesWith("position:absolute;top:8px;left:12px"), beside = placesWith("");
+    ASSERT_EQ(inside.size(), 1u);
+    EXPECT_EQ(inside[0].text, "Email");
+    ASSERT_EQ(beside.size(), 2u);
+    EXPECT_EQ(beside[0].text, "");
+}
+
 /// In the corner of a page's first text.
 uint32_t colorBehind(WebLayout& layout) {
     CGContext context({320, 480});

@@ -21,7 +21,27 @@ bool PagePlaces::isShown(const WebNode& node) const {
     return true;
 }
 
+/// Some lie in their field, and make way as soon as one types: by scripts, or rules that the engine doesn't know.
+void PagePlaces::hideLabelsInFields(WebDocument& page) {
+    std::map<std::string, const WebNode*> fields;
+    std::vector<const WebNode*> labels;
+    WebDocument::visit(page.root(), [&](const WebNode& node) {
+        if (kindOfControl(node) == WebControl::Line && node.attribute("id")) fields.emplace(*node.attribute("id"), &node);
+        if (node.tag == "label" && node.attribute("for")) labels.push_back(&node);
+        return true;
+    });
+    for (const WebNode* label : labels) {
+        const auto field = fields.find(*label->attribute("for"));
+        if (field == fields.end() || !isShown(*label) || !isShown(*field->second)) continue;
+        const auto places = placesOf(*label), around = placesOf(*field->second);
+        if (places.empty() || !around[0].contains(places[0].center())) continue;
+        elements_[label->id]->skip(true);
+        hiddenLabels_[field->second->id] = label->id;
+    }
+}
+
 void PagePlaces::find(WebDocument& page) {
+    hideLabelsInFields(page);
     holdText_.assign(elements_.size(), Unknown);
     WebDocument::visit(page.root(), [&](const WebNode& node) {
         const bool isText = !node.isText() && holdsText(node);
@@ -72,6 +92,8 @@ WebLayout::Place PagePlaces::placeFrom(const Spot& spot, WebDocument& page, size
     const litehtml::web_color ink = element.get_color("color", true, litehtml::web_color(0, 0, 0));
     place.textColor = UIColor::colorWithRed(ink.red / 255.0, ink.green / 255.0, ink.blue / 255.0, ink.alpha / 255.0);
     place.fontSize = element.get_font_size();
+    if (const auto hidden = hiddenLabels_.find(node.id); hidden != hiddenLabels_.end())
+        place.text = page.node(hidden->second)->textContent();
     if (place.kind == Place::Link) place.text = nameOfLink(node);
     if (place.kind != Place::Control && place.text.empty()) gatherText(node, place.kind, letters, place.text);
     return place;

@@ -26,6 +26,7 @@ private:
     };
     enum HoldsText : uint8_t { Unknown, Yes, No };
 
+    void hideLabelsInFields(WebDocument& page);
     bool isShown(const WebNode& node) const;
     bool holdsText(const WebNode& node);
     Place placeFrom(const Spot& spot, WebDocument& page, size_t& letters) const;
@@ -34,6 +35,7 @@ private:
     std::vector<std::shared_ptr<litehtml::element>> elements_;  // by node
     std::vector<HoldsText> holdText_;                           // by node
     std::vector<Spot> spots_;                                   // in the order of the page
+    std::map<uint32_t, uint32_t> hiddenLabels_;                 // by the fields that say them
 };
 
 }  // namespace dulm

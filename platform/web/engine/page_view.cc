@@ -233,7 +233,10 @@ void WebPageView::showControl(const WebLayout::Place& place, std::shared_ptr<UIV
         button->setTitleColor(place.textColor, UIControlStateNormal);
         button->titleLabel()->setFont(UIFont::systemFontOfSize(place.fontSize));
     }
-    if (auto* field = dynamic_cast<UITextField*>(control.get())) field->setTextColor(place.textColor);
+    if (auto* field = dynamic_cast<UITextField*>(control.get())) {
+        field->setTextColor(place.textColor);
+        if (!place.text.empty()) field->setPlaceholder(withoutExtraSpace(place.text));
+    }
     if (control->superviewOrNull() != this)
         addSubview(control);
     else
@@ -279,23 +282,22 @@ std::string WebPageView::nameOf(const WebNode& control) {
 
 std::shared_ptr<UIView> WebPageView::makeControl(WebNode& node) {
     const std::string type = lowercaseAscii(node.attributeOr("type"));
+    const WebControl kind = kindOfControl(node);
     std::shared_ptr<UIView> made;
-    if (type == "checkbox" || type == "radio") {
+    if (kind == WebControl::Check) {
         const auto check = make<WebCheck>(type == "radio");
         pressWhenTapped(node, *check);
         made = check;
-    } else if (node.tag == "select" || node.tag == "button" || type == "submit" || type == "reset" || type == "button" || type == "image" ||
-               type == "file") {
+    } else if (kind == WebControl::List || kind == WebControl::Button) {
         const auto button = make<UIButton>();
         pressWhenTapped(node, *button);
         button->setIsAccessibilityElement(true);
-        if (node.tag != "select") button->setTitle(beginningOf(titleOfWebButton(node), mostInTitle), UIControlStateNormal);
+        if (kind == WebControl::Button) button->setTitle(beginningOf(titleOfWebButton(node), mostInTitle), UIControlStateNormal);
         made = button;
     } else {
         made = makeField(node, type);
     }
-    const bool isButton = dynamic_cast<UIButton*>(made.get()) && node.tag != "select";
-    if (!isButton || node.attribute("aria-label")) made->setAccessibilityLabel(nameOf(node));
+    if (kind != WebControl::Button || node.attribute("aria-label")) made->setAccessibilityLabel(nameOf(node));
     if (const std::string* id = node.attribute("id")) made->setAccessibilityIdentifier(*id);
     if (auto* control = dynamic_cast<UIControl*>(made.get())) control->setEnabled(!isSwitchedOff(node) && type != "file");
     return made;
