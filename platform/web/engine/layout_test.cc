@@ -65,6 +65,7 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<p><a id=a href=/><i>&#xe5d2;</i></a><a id=b href=/ title='Shopping cart'><i>&#xe5d2;</i></a>",
          [](auto& a, auto& b) { return a.width > 20 && b.width > 80; }},
         {"<a id=a href=/share?x=1><svg></svg></a><a id=b href=/><img></a>", [](auto& a, auto& b) { return a.width > 20 && b.width > 20; }},
+        {"<style>html { display: table } body { display: table-cell }</style><p id=a>Page<p id=b>not found", isBelow},
         {"<h1 id=b>Colours<a id=a href=#colours><i></i></a></h1>", isAlone},
     };
     for (const Case& one : cases) {

@@ -237,13 +237,6 @@ private:
     bool holdsFloats_ = false;
 };
 
-/// The engine looks for a row around whatever says that it is a cell.
-class RootElement : public HolderOf<litehtml::html_tag> {
-public:
-    using HolderOf::HolderOf;
-    litehtml::style_display get_display() const override { return litehtml::display_block; }
-};
-
 /// To the engine it is a picture.
 class ControlElement : public Colored<litehtml::el_image> {
 public:
@@ -297,7 +290,6 @@ Reach settle(litehtml::element& element, int left, int top) {
 std::shared_ptr<litehtml::element> makePageElement(const std::string& tag, const std::shared_ptr<litehtml::document>& document,
                                                    PageWork& work) {
     const auto holder = [&]<class T>(T*) { return std::make_shared<HolderOf<T>>(document, work); };
-    if (tag == "html") return std::make_shared<RootElement>(document, work);
     if (tag == "a") return holder((litehtml::el_anchor*)nullptr);
     if (tag == "br") return std::make_shared<litehtml::el_break>(document);
     if (tag == "img") return std::make_shared<Colored<litehtml::el_image>>(document);
