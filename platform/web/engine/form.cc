@@ -42,9 +42,9 @@ std::string valueOfField(const WebNode& node) {
     }
     if (node.tag == "option") return node.attributeOr("value", withoutExtraSpace(node.textContent()));
     if (node.tag != "select") {
-        static const std::set<std::string, std::less<>> mayHaveLines{"hidden", "submit", "button", "reset", "image", "checkbox", "radio"};
-        const std::string type = typeOf(node), value = node.attributeOr("value", type == "checkbox" || type == "radio" ? "on" : "");
-        return mayHaveLines.contains(type) ? value : replaceAll(replaceAll(value, "\r", ""), "\n", "");
+        const WebControl kind = kindOfControl(node);
+        const std::string value = node.attributeOr("value", kind == WebControl::Check ? "on" : "");
+        return kind == WebControl::Line ? replaceAll(replaceAll(value, "\r", ""), "\n", "") : value;
     }
     const auto chosen = chosenOptionsOf(node);
     return chosen.empty() ? "" : valueOfField(*chosen[0]);
@@ -150,9 +150,9 @@ static FormFields fieldsOf(WebDocument& page, const WebNode& form, const WebNode
             fields.insert(fields.end(), {{prefix + "x", "1"}, {prefix + "y", "1"}});
             continue;
         }
-        const bool isButton = control->tag == "button" || type == "submit" || type == "button" || type == "reset" || type == "image";
-        const bool isChoice = type == "checkbox" || type == "radio";
-        if (name.empty() || type == "file" || (isButton && control != submitter) || (isChoice && !isFieldChosen(*control))) continue;
+        const WebControl kind = kindOfControl(*control);
+        const bool isSent = kind == WebControl::Button ? control == submitter : kind != WebControl::Check || isFieldChosen(*control);
+        if (name.empty() || !isSent) continue;
         if (control->tag != "select") {
             fields.emplace_back(name, valueOfField(*control));
             continue;
@@ -204,7 +204,7 @@ static void visitFields(WebDocument& page, const std::function<void(const std::s
     WebDocument::visit(page.root(), [&](WebNode& node) {
         const std::string type = typeOf(node);
         if (node.tag == "select") list = node.attributeOr("name");
-        const bool isOption = node.tag == "option", isChoice = isOption || type == "checkbox" || type == "radio";
+        const bool isOption = node.tag == "option", isChoice = isOption || kindOfControl(node) == WebControl::Check;
         if (!isOption && node.tag != "textarea" && (node.tag != "input" || type == "password")) return true;
         const std::string name =
             join({node.tag, type, isOption ? list : node.attributeOr("name"), isChoice ? valueOfField(node) : ""}, "\n");

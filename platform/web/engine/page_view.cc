@@ -235,7 +235,8 @@ void WebPageView::showControl(const WebLayout::Place& place, std::shared_ptr<UIV
     }
     if (auto* field = dynamic_cast<UITextField*>(control.get())) {
         field->setTextColor(place.textColor);
-        if (!place.text.empty()) field->setPlaceholder(withoutExtraSpace(place.text));
+        const std::string label = withoutExtraSpace(place.text);  // that would lie on what one types
+        field->setPlaceholder(beginningOf(label.empty() ? place.node->attributeOr("placeholder") : label, mostInTitle));
     }
     if (control->superviewOrNull() != this)
         addSubview(control);
@@ -320,7 +321,6 @@ std::shared_ptr<UIView> WebPageView::makeField(WebNode& node, const std::string&
         if (owner_) owner_->pressReturn(node);
     };
     field->setFont(UIFont::systemFontOfSize(16));
-    field->setPlaceholder(node.attributeOr("placeholder"));
     field->setSecureTextEntry(type == "password");
     field->autocapitalizationType =
         type.empty() || type == "text" ? UITextAutocapitalizationTypeSentences : UITextAutocapitalizationTypeNone;
@@ -385,7 +385,7 @@ void WebPageView::press(WebNode& node) {
     }
     if (isSwitchedOff(node) || type == "file") return;
     if (node.tag == "select") return chooseFrom(node);
-    if (type == "checkbox" || type == "radio") {
+    if (kindOfControl(node) == WebControl::Check) {
         if (type == "radio")
             chooseRadio(*document_, node);
         else
