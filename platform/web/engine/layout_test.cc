@@ -83,16 +83,15 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
 TEST(PageLayout, LetsAFieldSayTheLabelThatLiesInIt) {
     SimulatedWorld world;
     WebResources none;
-    const auto placesWith = [&](const std::string& style) {
-        const auto page = std::make_shared<WebDocument>("<div style='position:relative'><input id=who><label for=who style='" + style +
-                                                        "'>Email</label></div>");
+    const auto placesOn = [&](const std::string& html) {
+        const auto page = std::make_shared<WebDocument>("<div style='position:relative'>" + html);
         return WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none)->placesIn({0, 0, 320, 480});
     };
-    const auto inside = placesWith("position:absolute;top:8px;left:12px"), beside = placesWith("");
+    const auto inside = placesOn("<input id=who><label for=who style='position:absolute;top:8px;left:12px'>Email</label>");
     ASSERT_EQ(inside.size(), 1u);
     EXPECT_EQ(inside[0].text, "Email");
-    ASSERT_EQ(beside.size(), 2u);
-    EXPECT_EQ(beside[0].text, "");
+    EXPECT_EQ(placesOn("<input id=who><label for=who>Email</label>").size(), 2u);
+    EXPECT_EQ(placesOn("<label for=who>Email <input id=who></label>").size(), 2u);
 }
 
 /// In the corner of a page's first text.

@@ -32,7 +32,8 @@ void PagePlaces::hideLabelsInFields(WebDocument& page) {
     });
     for (const WebNode* label : labels) {
         const auto field = fields.find(*label->attribute("for"));
-        if (field == fields.end() || !isShown(*label) || !isShown(*field->second)) continue;
+        const bool isPlaced = isShown(*label) && elements_[label->id]->get_element_position() == litehtml::element_position_absolute;
+        if (!isPlaced || field == fields.end() || !isShown(*field->second)) continue;
         const auto places = placesOf(*label), around = placesOf(*field->second);
         if (places.empty() || !around[0].contains(places[0].center())) continue;
         elements_[label->id]->skip(true);
