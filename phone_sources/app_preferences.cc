@@ -98,11 +98,6 @@ void BXRAppPreferences::deleteMuteReasons() {
     if (const auto path = std::exchange(muteReasonDataItemPath_, {})) removeMirroredItem(*path);
 }
 
-void BXRAppPreferences::setUnmuted() {
-    muteDataItemPath_.reset();
-    deleteMuteReasons();
-}
-
 void BXRAppPreferences::takeRecord(const BXRDataItemRecord& record) {
     const auto& data = record.dataItem()->data();
     if (isItemOf(record, BXRAppPreferencesUtil::mutes)) {
@@ -152,14 +147,12 @@ Result<> BXRAppPreferencesUtil::setMutedForApp(BXRAppPreferences& app, bool mute
         if (written) app.muteDataItemPath_ = path;
         return written;
     }
-    const std::string path = *app.muteDataItemPath_;  // a screen that hears of it changes the very same object
-    removeMirroredItem(path);
-    Result<> written = mirroredItemIsWritten(path);
+    Result<> written;
     for (const auto& record : items()->itemsOf({mutes})) {
         if (appOfRecord(*record) != app.bundleId()) continue;
-        const std::string& another = record->dataItem()->path();
-        removeMirroredItem(another);
-        if (written) written = mirroredItemIsWritten(another);
+        const std::string& path = record->dataItem()->path();
+        removeMirroredItem(path);
+        if (written) written = mirroredItemIsWritten(path);
     }
     app.deleteMuteReasons();
     if (written) app.muteDataItemPath_.reset();

@@ -28,12 +28,9 @@ public:
     std::string muteReasonString() const;  // empty for most
     void setMuteReason(uint64_t reason);   // only while it is muted
 
-    /// What a notification time or a name from the watch says. A live mute record mutes; a deleted one is left to the caller.
-    void takeRecord(const BXRDataItemRecord& record);
-    void setUnmuted();
-
 private:
     friend struct BXRAppPreferencesUtil;
+    void takeRecord(const BXRDataItemRecord& record);
     void writeMuteReason(uint64_t reason);
     void deleteMuteReasons();
 

@@ -45,30 +45,21 @@ void BXEMuteAppsBaseSettingsViewController::populateAppList() {
     reloadList();
 }
 
-App BXEMuteAppsBaseSettingsViewController::appWithId(const std::string& bundleId) {
-    for (const App& app : appList_)
-        if (app->bundleId() == bundleId) return app;
-    return appList_.emplace_back(make<BXRAppPreferences>(bundleId));
-}
-
 /// It says how many are blocked.
 static void tellSettingsRoot() { NSNotificationCenter::defaultCenter().post(kJEUPrefSettingsControllerNeedsRefreshNotification); }
 
 void BXEMuteAppsBaseSettingsViewController::dataItemDidChange(const BXRDataItemRecord::Ref& record) {
     const auto id = BXRAppPreferencesUtil::appDescribedBy(*record);
-    if (!id) return;
-    const bool isMute = isItemOf(*record, BXRAppPreferencesUtil::mutes);
-    const App app = appWithId(*id);
-    if (!isMute || !record->isDeleted())
-        app->takeRecord(*record);
-    else if (const App stored = BXRAppPreferencesUtil::appPreferenceByBundleId(*id); !stored || !stored->isMuted())
-        app->setUnmuted();  // else another watch, or the phone, still blocks it
+    const App now = id ? BXRAppPreferencesUtil::appPreferenceByBundleId(*id) : nullptr;
+    if (!now) return;
+    const auto shown = std::ranges::find_if(appList_, [&](const App& app) { return app->bundleId() == *id; });
+    shown == appList_.end() ? appList_.push_back(now) : void(*shown = now);
     reloadList();
-    if (isMute) tellSettingsRoot();
+    if (isItemOf(*record, BXRAppPreferencesUtil::mutes)) tellSettingsRoot();
 }
 
-void tellIfBlockingWasRefused(const Result<>& written) {
-    if (!written) tellOfRefusedWish(RefusedWish::EndsWithProgram);
+static void setMuted(BXRAppPreferences& app, bool muted) {
+    if (!BXRAppPreferencesUtil::setMutedForApp(app, muted)) tellOfRefusedWish(RefusedWish::EndsWithProgram);
 }
 
 // Blocked
@@ -137,7 +128,7 @@ void BXEMutedAppsSettingsViewController::finishEditingApps() {
 
 /// The rows below move up, so a second quick tap would hit the next application.
 void BXEMutedAppsSettingsViewController::unblockApp(BXRAppPreferences& app) {
-    tellIfBlockingWasRefused(BXRAppPreferencesUtil::setMutedForApp(app, false));
+    setMuted(app, false);
     reloadList();
     ignoreSecondTap();
     tellSettingsRoot();
@@ -183,7 +174,7 @@ void BXEMuteMoreAppsSettingsViewController::viewDidLoad() {
 
 void BXEMuteMoreAppsSettingsViewController::didHitDoneButton() {
     for (const App& app : std::vector(appList()))  // which changes meanwhile
-        if (appsToBlock_.contains(app->bundleId())) tellIfBlockingWasRefused(BXRAppPreferencesUtil::setMutedForApp(*app, true));
+        if (appsToBlock_.contains(app->bundleId())) setMuted(*app, true);
     popViewController();
 }
 

@@ -6,8 +6,6 @@
 
 namespace dulm {
 
-void tellIfBlockingWasRefused(const Result<>& written);  // by the disk; it follows once there is room
-
 /// A list of the phone's applications by whether they may notify the watch. It follows what phone and watch write about them, also while
 /// it writes itself. Main thread.
 class BXEMuteAppsBaseSettingsViewController : public JEUAbstractSettingsViewController, public BXRDataItemListener {
@@ -23,7 +21,6 @@ protected:
     void didMake() override;
 
 private:
-    App appWithId(const std::string& bundleId);
     std::vector<App> appList_;  // the muted ones first; what comes later stands at the end
 };
 

@@ -22,6 +22,8 @@ Value entry(const char* name, const char* type, Dictionary more = {}) {
     return more;
 }
 
+constexpr const char* refusal = "There is no room on the phone. This is lost if it can't be saved before the app ends.";
+
 bool isMuted(const char* app) {
     const auto found = BXRAppPreferencesUtil::appPreferenceByBundleId(app);
     return found && found->isMuted();
@@ -195,6 +197,28 @@ TEST(MutedApps, StayBlockedUntilTheLastWatchHasLetThemGo) {
     EXPECT_FALSE(world.user.find("test.News"));
 }
 
+TEST(MutedApps, FollowOnceTheDiskHasRoom) {
+    std::atomic<bool> isFull = false;
+    RefusingDisk disk([&](auto&) { return isFull ? ENOSPC : 0; });
+    SettingsWorld world;
+    SettingsWorld::watchWrites("friendlyappnames/test.Chat", Data("Chat"));
+    SettingsWorld::watchWrites("mutedapps/test.News");
+    world.showAll();
+    ASSERT_TRUE(world.tap("Blocked app notifications, 1 app blocked") && world.tap("Edit"));
+    const auto isRefused = [&](const char* choice) {
+        isFull = true;
+        const bool isTold = world.tap(choice) && world.user.find(refusal);
+        isFull = false;
+        world.run(1min);
+        return isTold;
+    };
+    EXPECT_TRUE(isRefused("Unblock"));
+    EXPECT_FALSE(isMuted("test.News") || world.user.find("Unblock"));
+    ASSERT_TRUE(world.tap("Add apps to block list") && world.tap("Chat"));
+    EXPECT_TRUE(isRefused("Done"));
+    EXPECT_TRUE(isMuted("test.Chat") && world.user.find("Chat"));
+}
+
 TEST(CalendarCards, OnlyTheChoicesChoose) {
     SettingsWorld world;
     const auto chosen = [] { return SettingsWorld::preferences().valueForKey(kJEUPrefTessalineCalendarNotifications).int64(); };
@@ -223,8 +247,6 @@ TEST(CalendarCards, OnlyTheChoicesChoose) {
     ASSERT_TRUE(world.tap("Back") && world.tap("Calendar cards"));
     EXPECT_TRUE(world.user.find("Allow this in the phone's settings."));
 }
-
-constexpr const char* refusal = "There is no room on the phone. This is lost if it can't be saved before the app ends.";
 
 TEST(SettingsList, WhoHasLeftByChoiceWasNotSignedOut) {
     SettingsWorld world;
