@@ -3,7 +3,6 @@
 #include "accounts/web/cookie_jars.h"
 #include "accounts/web/web_pages_owner.h"
 #include "analytics/gateway/analytics.h"
-#include "foundation/categories/collections.h"
 #include "foundation/categories/defaults.h"
 #include "foundation/logging/logger.h"
 #include "platform/storage/damaged_files.h"
@@ -11,7 +10,6 @@
 #include "platform/storage/wait_until_read.h"
 #include "platform/system/phone_user.h"
 #include "platform/text/unicode.h"
-#include "sso/identity_private.h"
 
 namespace dulm {
 
@@ -172,15 +170,10 @@ void Manager::identityListDidChange(const NSNotification& notification) {
 }
 
 void Manager::accessTokenRefreshFailed(const NSNotification& notification) {
-    if (stringForKey(notification.userInfo, kBVKOAuth2ErrorMessageKey) != kBVKOAuth2InvalidGrant) return;
-    const auto credentials = std::dynamic_pointer_cast<BVKOAuth2Authentication>(notification.object);
-    const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(notification.object);
-    const auto refused = authorization ? authorization->identity() : nullptr;
-    const std::string userID = refused ? refused->userID() : credentials ? credentials->userID() : "";
-    const auto listed = credentials ? SSOIdentityPrivate::of(authService->ssoService->identityForUserID(userID)) : nullptr;
-    if (credentials && (!listed || listed->auth() != credentials)) return;  // the user has signed in again since
-    if (const auto account = accountsController->accountForIdentityID(userID)) account->setRefused(true);
-    if (!refused || userID != currentAccountID()) return;
+    const auto refused = authService->ssoService->refusedIdentity(notification);
+    if (!refused) return;
+    if (const auto account = accountsController->accountForIdentityID(refused->userID())) account->setRefused(true);
+    if (refused->userID() != currentAccountID()) return;
     auto signOut = [this, refused](const NSError&) {
         // The server may have taken its time, and the user have chosen another account, or signed in again.
         const auto listed = authService->ssoService->identityForUserID(refused->userID());

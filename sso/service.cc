@@ -387,13 +387,16 @@ void SSOService::accessTokenRefreshed(const NSNotification& notification) {
     profileSource_->fetchProfileForIdentity(identity, false, nullptr);
 }
 
-void SSOService::accessTokenRefreshFailed(const NSNotification& notification) {
-    if (stringForKey(notification.userInfo, kBVKOAuth2ErrorMessageKey) != kBVKOAuth2InvalidGrant) return;
-    Listed refused;
-    if (const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(notification.object))
-        refused = SSOIdentityPrivate::of(authorization->identity());
+SSOIdentity::Ref SSOService::refusedIdentity(const NSNotification& refreshFailed) {
+    if (stringForKey(refreshFailed.userInfo, kBVKOAuth2ErrorMessageKey) != kBVKOAuth2InvalidGrant) return nullptr;
+    if (const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(refreshFailed.object)) return authorization->identity();
     for (auto& entry : snapshot())
-        if (notification.object && entry.second->auth() == notification.object) refused = entry.second;
+        if (refreshFailed.object && entry.second->auth() == refreshFailed.object) return entry.second;
+    return nullptr;  // the user has signed in again since
+}
+
+void SSOService::accessTokenRefreshFailed(const NSNotification& notification) {
+    const Listed refused = SSOIdentityPrivate::of(refusedIdentity(notification));
     if (!refused) return;
     mainQueue()->async(weakly(this, [this, refused, token = refused->refreshToken()] {
         if (refused->refreshToken() == token) forgetIdentity(refused);  // else the user has just signed in again

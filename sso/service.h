@@ -68,6 +68,8 @@ public:
     SSOIdentity::Ref recentlySelectedIdentity();
     SSOIdentity::Ref identityForUserID(const std::string& userID);
     SSOIdentity::Ref identityForHashedUserID(const std::string& hashedUserID);
+    /// Whose refresh token the server no longer takes, after `kBVKOAuth2AccessTokenRefreshFailed`. Null when it failed for another reason.
+    SSOIdentity::Ref refusedIdentity(const NSNotification& refreshFailed);
     bool isValidIdentity(const SSOIdentity::Ref& identity) { return identity && isValidUserID(identity->userID()); }
     bool isValidUserID(const std::string& userID);
     void markIdentityAsSelected(const SSOIdentity& identity);
