@@ -18,28 +18,29 @@
 
 namespace dulm {
 
+static std::optional<JEUDecision> decisionWithKey(const std::string& key) {
+    if (key == kJEUPrefQuembaVeyEnabled) return JEUDecision::VeyCards;
+    if (key == kJEUPrefQuembaVeyLocationReporting) return JEUDecision::LocationReporting;
+    if (key == kJEUPrefTessalineZirpoNotifications) return JEUDecision::MailCards;
+    if (key == kJEUPrefTessalineBlockOtherEmailCards) return JEUDecision::OtherMailBlocked;
+    return std::nullopt;
+}
+
 Value BXEUserPreferencesQuembaHandler::valueForKey(const std::string& key) {
     const auto account = JEUAccount::currentAccount();
-    if (key == kJEUPrefQuembaVeyEnabled) return account && account->isOptedInToVey();
-    if (key == kJEUPrefQuembaVeyLocationReporting) return JEULocationManager::currentAccountReportsLocation();
-    if (key == kJEUPrefTessalineZirpoNotifications) return account && account->hasAgreedTo(JEUDecision::MailCards);
-    if (key == kJEUPrefTessalineBlockOtherEmailCards) return account && account->hasAgreedTo(JEUDecision::OtherMailBlocked);
+    const auto decision = decisionWithKey(key);
+    if (decision == JEUDecision::LocationReporting) return JEULocationManager::currentAccountReportsLocation();
+    if (decision) return account && account->hasAgreedTo(*decision);
     return areVeySettingsKnown() ? JEUVeyAccountPreferences::ofAccount(account)->objectForKeyedSubscript(key) : Value();
 }
 
 void BXEUserPreferencesQuembaHandler::setValue(const Value& value, const std::string& key) {
     const auto account = JEUAccount::currentAccount();
-    if (key == kJEUPrefQuembaVeyEnabled) {
-        if (account) account->setOptedInToVey(value.boolean());
-    } else if (key == kJEUPrefQuembaVeyLocationReporting) {
-        if (account) account->setLocationReportingEnabled(value.boolean());
-    } else if (key == kJEUPrefTessalineZirpoNotifications) {
-        if (account) account->decide(JEUDecision::MailCards, value.boolean());
-    } else if (key == kJEUPrefTessalineBlockOtherEmailCards) {
-        if (account) account->decide(JEUDecision::OtherMailBlocked, value.boolean());
-    } else if (const auto preferences = JEUVeyAccountPreferences::ofAccount(account)) {
+    if (!account) return;
+    if (const auto decision = decisionWithKey(key))
+        account->decide(*decision, value.boolean());
+    else if (const auto preferences = JEUVeyAccountPreferences::ofAccount(account))
         preferences->setObject(value, key);
-    }
 }
 
 void BXEUserPreferencesQuembaHandler::notifyPreferenceChange(const std::string& key, const Value&) {
