@@ -71,7 +71,9 @@ public:
             const size_t colon = std::min(text.find(':'), text.size());
             const std::string name = lowercaseAscii(trim(std::string_view(text).substr(0, colon)));
             const bool isBackground = name == "background" || name == "background-color";
-            understood += isBackground || name == "color" ? replaceAll(text, "var(", variableOfColor) : text;
+            understood += isBackground || name == "color" ? replaceAll(text, "var(", variableOfColor)
+                          : name == "font-size"           ? fontSizeIn(text)
+                                                          : text;
             if (name == "background") understood += ";" + colorIn(text);
             const std::string value = name == "inset" ? trim(text.substr(colon), " \t\r\n:") : "";
             if (!value.empty() && value.find(' ') == value.npos)
@@ -127,6 +129,13 @@ private:
         const size_t value = background.find(':') + 1, end = std::min(background.rfind('!'), background.size());
         const std::string words = replaceAll(background.substr(value, end - value), "var(", variableOfColor);
         return "background-color: any(" + words + ")" + background.substr(end);
+    }
+
+    /// The engine reads no sum, such as "calc(1.3rem + .6vw)". On a phone, its first part comes close.
+    static std::string fontSizeIn(const std::string& text) {
+        const size_t begin = text.find('(') + 1, end = text.find_first_of(" ,)", begin);
+        const bool beginsWithLength = begin > 0 && end != text.npos && (std::isdigit(uint8_t(text[begin])) || text[begin] == '.');
+        return beginsWithLength ? "font-size:" + text.substr(begin, end - begin) : text;
     }
 
     void skipBlock() {
