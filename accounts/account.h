@@ -101,9 +101,9 @@ public:
     // What its user has decided (decisions.cc)
 
     bool hasAgreedTo(JEUDecision decision) const;
-    /// The user's word, at the tap. It holds from now on, also after a kill on a full disk, and replaces an earlier one. Whether it is
-    /// news.
-    bool decide(JEUDecision decision, bool yes);
+    /// The user's word, at the tap. It holds from now on, also after a kill on a full disk, and replaces an earlier one, wherever that was
+    /// said.
+    void decide(JEUDecision decision, bool yes);
     bool isUntold(JEUDecision decision) const;  // the service is still to hear the last word
     void willBeTold(JEUDecision decision);      // these two are for JEUUntoldDecisions
     void wasTold(JEUDecision decision, bool yes);

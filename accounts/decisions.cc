@@ -18,13 +18,18 @@ bool JEUAccount::hasAgreedTo(JEUDecision decision) const {
     return !userID.empty() && yesOf(userID, decision).get().boolean();
 }
 
-bool JEUAccount::decide(JEUDecision decision, bool yes) {
-    if (identityUserID().empty() || hasAgreedTo(decision) == yes) return false;
-    yesOf(identityUserID(), decision).set(yes ? Value(true) : Value());
+void JEUAccount::decide(JEUDecision decision, bool yes) {
+    if (identityUserID().empty()) return;
+    const bool isNews = hasAgreedTo(decision) != yes;
+    if (isNews)
+        yesOf(identityUserID(), decision).set(yes ? Value(true) : Value());
+    else if (yes && saved(KnownToServices)[nameOf(decision)].boolean())
+        setKnownToService(decision, false);  // another device may have said no since, which this word replaces
+    else
+        return;
     tellDelegate();
     NSNotificationCenter::defaultCenter().post(kJEUAccountDecisionsDidChange, strong(this));
-    if (decision == JEUDecision::VeyCards) beginOrEndAssistant(yes);
-    return true;
+    if (isNews && decision == JEUDecision::VeyCards) beginOrEndAssistant(yes);
 }
 
 // What the service knows: true, that it is a yes; false, perhaps that or what it was told last; nothing, that it is a no. A yes that was

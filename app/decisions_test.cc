@@ -17,6 +17,7 @@
 #include "platform/storage/user_defaults.h"
 #include "simulator/services/assistant_service.h"
 #include "simulator/services/location_service.h"
+#include "simulator/services/testing/other_device.h"
 #include "ui/kit/controls/testing/switches.h"
 
 namespace dulm {
@@ -245,6 +246,18 @@ TEST(ApplicationDecisions, ANoHoldsThoughDiskServiceAndProgramFailAtOnce) {
     EXPECT_FALSE(world.services.get<services::AssistantService>()->isOptedIn(*world.current));
     if (world.user.tap("Settings")) world.chooseLocation(history, false);  // opens the page
     EXPECT_FALSE(JEUAccount::currentAccount()->hasAgreedTo(history));
+}
+
+/// The phone still takes the history for agreed to, and was about to hear that it isn't.
+TEST(ApplicationDecisions, AYesToTheCardsReplacesANoFromElsewhereThatThePhoneHasMissed) {
+    DecidingWorld world(1);
+    world.bringPeace();
+    EXPECT_TRUE(world.choose(cards, false));
+    services::OtherDevice(world.services, *world.current).setHistory(false);
+    EXPECT_TRUE(world.choose(cards, true));
+    world.run(1h);
+    EXPECT_TRUE(JEUAccount::currentAccount()->hasAgreedTo(history));
+    EXPECT_TRUE(world.services.get<services::LocationService>()->hasHistory(*world.current));
 }
 
 void tapTwice(ApplicationWorld& world, const std::string& name) {
