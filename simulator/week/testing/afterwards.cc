@@ -182,7 +182,8 @@ static bool keepsLocationHistory() {
 void Life::expectQuietUntilTomorrow() {
     constexpr uint64_t mostTurnsAnHour = 250, mostTurnsForLocation = 300, mostPackets = 100, mostNewBytes = 100'000;
     constexpr int mostRequests = 3, mostRequestsForEachLook = 2;
-    if (keepsLocationHistory()) UIApplication::sharedApplication().enterBackground();  // else it looks for its place every two minutes
+    const bool keepsHistory = keepsLocationHistory();                        // perhaps until it hears, meanwhile, of a no from elsewhere
+    if (keepsHistory) UIApplication::sharedApplication().enterBackground();  // else it looks for its place every two minutes
     network->forget();
     packets_ = 0;
     const uint64_t before = engine.handOvers, bytesBefore = bytesOnDisk(home.path);
@@ -192,7 +193,7 @@ void Life::expectQuietUntilTomorrow() {
     std::map<std::string, int> requests;
     for (const auto& one : network->heard()) ++requests[one.url.substr(0, one.url.find('?'))];
     const int looks = JEUAccount::isSignedIn() ? int(howLong / 30min) : 0;
-    const int locations = keepsLocationHistory() ? int(howLong / 10min) + 1 : 0;
+    const int locations = keepsHistory ? int(howLong / 10min) + 1 : 0;
     for (const auto& [url, count] : requests) {
         const bool isForLooks = url.starts_with(hosts::https(hosts::apis, "/")) || url.starts_with(hosts::https(hosts::accounts, "/"));
         EXPECT_LE(count, mostRequests + (isForLooks ? looks * mostRequestsForEachLook : 0) + locations) << url;

@@ -42,7 +42,8 @@ Life::Life(uint64_t seed) : ApplicationWorld(seed) {
     startPhone();
     EXPECT_TRUE(tap("watch 3141") && sees("Connected"));
     BXRUserPreferences::defaultUserPreferences().setValue(int(randomBelow(2)), kJEUPrefTessalineCalendarNotifications);
-    for (uint32_t people = randomBelow(3); people > 0; --people) signIn(services::allUsers()[people - 1]);
+    for (const size_t person : {1, 0})
+        if (randomBelow(4)) signIn(services::allUsers()[person]);
 }
 
 Life::~Life() {
