@@ -374,7 +374,7 @@ TEST(AccountSwitch, CutOffAtAnyWriteLeavesOneOfTheTwoSignedIn) {
         world.signIn();
         world.PhoneWithServices::signIn(*world.authService().ssoService, secondUser());
         world.run();
-        int writes = 0;
+        std::atomic<int> writes = 0;
         NSFileManager::defaultManager().setWriteFault([&](auto&) {
             if (writes++ == writesThatWork) world.phone->kill();
             return writes > writesThatWork ? EIO : 0;
