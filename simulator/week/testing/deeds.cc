@@ -293,6 +293,11 @@ std::string Life::whoThinksWhat() {
     return all;
 }
 
+/// Who has left the assistant gives the phone nothing to do with the service of locations.
+static bool isInTouch(const services::User& user, JEUDecision decision) {
+    return currentUser() == &user && (decision == VeyCards || hasAgreed(user, VeyCards));
+}
+
 static std::string wordOn(const services::User& user, JEUDecision decision) {
     return format("%@%@ on question %d", aWord, user.givenName, int(decision));
 }
@@ -302,7 +307,7 @@ static void promiseWord(Life& life, const services::User& user, JEUDecision deci
     const auto placesOf = [&life, &user] { return life.services.get<services::LocationService>()->locationsOf(user).size(); };
     const auto isKept = [&life, &user, decision, yes, placesOf, before = placesOf(), since = life.engine.now()] {
         if (yes && life.lastNonsense >= since) return true;
-        const bool isHeard = decision != MailCards && currentUser() == &user && (decision == VeyCards || hasAgreed(user, VeyCards));
+        const bool isHeard = decision != MailCards && isInTouch(user, decision);
         return hasAgreed(user, decision) == yes && (!isHeard || serviceThinks(life, user, decision) == yes) &&
                (yes || decision == MailCards || placesOf() == before);
     };
@@ -370,7 +375,7 @@ static bool changesAccountElsewhere(Life& life) {
     life.takeBack(wordOn(user, *decision));
     if (on) return true;  // which the phone may take for its own
     const auto isKept = [&life, &user, decision = *decision] {
-        return !serviceThinks(life, user, decision) && (currentUser() != &user || !hasAgreed(user, decision));
+        return !serviceThinks(life, user, decision) && !(isInTouch(user, decision) && hasAgreed(user, decision));
     };
     life.promise(wordOn(user, *decision), isKept, Life::AtOnce);
     return true;
