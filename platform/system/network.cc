@@ -55,21 +55,16 @@ static bool goesFromElsewhereNow(int socket, bool isGoneForGood) {
     return now.empty() ? isGoneForGood && !before.empty() : now != before;
 }
 
+/// While there is no way with one version of addresses, the old one may come back; but not in a network where the other's are new.
 bool PhoneNetwork::hasLeftNetworkOf(int socket) {
     int family = 0;
     socklen_t size = sizeof family;
     ::getsockopt(socket, SOL_SOCKET, SO_DOMAIN, &family, &size);
-    if (family == AF_INET) return goesFromElsewhereNow<sockaddr_in>(socket, current().hasLeftV4_);
-    return family == AF_INET6 && goesFromElsewhereNow<sockaddr_in6>(socket, current().hasLeftV6_);
-}
-
-/// While there is no way with one version of addresses, the old one may come back; but not in a network where the other's are new.
-void PhoneNetwork::lookAround() {
-    const Way now = way("");
-    const bool isNewV4 = !now.v4.empty() && std::exchange(lastV4_, now.v4) != now.v4;
-    const bool isNewV6 = !now.v6.empty() && std::exchange(lastV6_, now.v6) != now.v6;
-    hasLeftV4_ = now.v4.empty() && (isNewV6 || hasLeftV4_);
-    hasLeftV6_ = now.v6.empty() && (isNewV4 || hasLeftV6_);
+    std::unique_lock guard(current().lock_);
+    const Way last = current().lastNetwork_;
+    guard.unlock();
+    if (family == AF_INET) return goesFromElsewhereNow<sockaddr_in>(socket, last.v4.empty() && !last.v6.empty());
+    return family == AF_INET6 && goesFromElsewhereNow<sockaddr_in6>(socket, last.v6.empty() && !last.v4.empty());
 }
 
 PhoneNetwork::Way PhoneNetwork::Way::ofThisMachine(const std::string& host) {
@@ -159,10 +154,11 @@ void PhoneNetwork::tellWhenCalm() {
 }
 
 void PhoneNetwork::tellOfChanges() {
-    lookAround();
+    const Way network = way("");
     std::vector<std::shared_ptr<Watch>> watches;
     {
         std::lock_guard guard(lock_);
+        if (network.hasMoreThan(lastNetwork_)) lastNetwork_ = network;
         std::erase_if(watches_, [](auto& one) { return one->owner.expired(); });
         watches = watches_;
     }

@@ -1,5 +1,4 @@
 #pragma once
-#include <atomic>
 #include <functional>
 #include <optional>
 #include <string>
@@ -50,9 +49,8 @@ private:
 
         static Way ofThisMachine(const std::string& host);
         bool operator==(const Way&) const = default;
-        bool hasLeft(const Way& before) const {
-            return flags != before.flags || (!before.v4.empty() && v4 != before.v4) || (!before.v6.empty() && v6 != before.v6);
-        }
+        bool hasMoreThan(const Way& other) const { return (!v4.empty() && v4 != other.v4) || (!v6.empty() && v6 != other.v6); }
+        bool hasLeft(const Way& before) const { return flags != before.flags || before.hasMoreThan(*this); }
     };
     struct Watch {
         std::weak_ptr<NSObject> owner;
@@ -63,7 +61,6 @@ private:
     };
     bool add(Watch watch);
     Way way(const std::string& host);
-    void lookAround();
     void tellWhenCalm();
     void tellOfChanges();
     bool listen();
@@ -77,8 +74,7 @@ private:
     std::shared_ptr<DescriptorWatch> changes_;
     Way lastSeen_;
     std::shared_ptr<Timer> soon_;  // when it tells of that
-    std::string lastV4_, lastV6_;  // this machine's own networks, or where it had some last
-    std::atomic<bool> hasLeftV4_ = false, hasLeftV6_ = false;
+    Way lastNetwork_;              // stays when a part of it is gone, which may come back
 };
 
 }  // namespace dulm
