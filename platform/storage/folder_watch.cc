@@ -3,6 +3,8 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
+#include "platform/dispatch/with_answer.h"
+
 namespace dulm {
 
 FolderWatch::FolderWatch(std::string folder, Job changed)
@@ -29,10 +31,13 @@ void FolderWatch::lookAtFolder() {
 void FolderWatch::hear() {
     std::array<char, 4096> events;
     while (read(news_, events.data(), events.size()) > 0) {}
-    lookAtFolder();
-    const Duration now = Process::current().engine.now();
-    if (now - std::exchange(heardAt_, now) >= pauses.longest) soon_.stop();
-    soon_.later(mainQueue(), weakly(this, [this] { changed_(); }));
+    const auto look = [self = strong(this)] { self->lookAtFolder(); };  // it may lead to a disk that sleeps, or to a network that is gone
+    const auto tell = weakly(this, [this](const Result<>&) {
+        const Duration now = Process::current().engine.now();
+        if (now - std::exchange(heardAt_, now) >= pauses.longest) soon_.stop();
+        soon_.later(mainQueue(), weakly(this, [this] { changed_(); }));
+    });
+    Process::current().background->async(withAnswer(look, tell));
 }
 
 }  // namespace dulm

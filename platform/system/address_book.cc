@@ -7,6 +7,7 @@
 #include "platform/base/text.h"
 #include "platform/dispatch/with_answer.h"
 #include "platform/storage/file_manager.h"
+#include "platform/storage/folder_watch.h"
 #include "platform/system/application.h"
 #include "platform/system/notification_center.h"
 #include "platform/system/security.h"
@@ -192,8 +193,18 @@ static size_t stateOfBook() {
     return std::hash<std::string>()(state);
 }
 
+namespace {
+constexpr const char* filesHaveChanged = "ABAddressBookFilesHaveChanged";
+
+struct ContactsFolder : NSObject {
+    const std::shared_ptr<FolderWatch> watch =
+        make<FolderWatch>(ABAddressBook::folder(), [] { NSNotificationCenter::defaultCenter().post(filesHaveChanged); });
+};
+}  // namespace
+
 Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
     const size_t state = stateOfBook();
+    shared<ContactsFolder>();  // from now on, its changes are told
     std::vector<ABPerson> people;
     if (authorizationStatus() == Permissions::Authorized) {
         VCardRecordIDs ids;
@@ -206,16 +217,16 @@ Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
 
 /// The folder's watch doesn't hear of what is written behind a link, and no system watches any number of folders. Behind a link there may
 /// also be a disk that sleeps, or a network that is gone: the main thread doesn't wait for them.
-void ABAddressBook::registerExternalChangeCallback(Job changed) {
+void ABAddressBook::registerExternalChangeCallback(const Job& changed) {
     auto& center = NSNotificationCenter::defaultCenter();
     center.removeObserver(this);
+    center.addObserver(this, filesHaveChanged, nullptr, [changed](auto&) { changed(); });
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this, changed](auto&) {
         const auto hasChanged = [book = strong(this)] { return book->stateWhenRead_ != stateOfBook(); };
         Process::current().background->async(withAnswer(hasChanged, [changed](const Result<bool>& answer) {
             if (answer.valueOr(true)) changed();
         }));
     });
-    watch_ = make<FolderWatch>(folder(), std::move(changed));
 }
 
 }  // namespace dulm

@@ -1,6 +1,5 @@
 #pragma once
 #include "platform/base/result.h"
-#include "platform/storage/folder_watch.h"
 #include "platform/system/permissions.h"
 
 namespace dulm {
@@ -27,11 +26,11 @@ public:
     /// Nobody without permission. What can't be read at the moment is an error, not fewer people.
     Result<std::vector<ABPerson>> allPeople() const;
 
-    /// On the main thread: when files have changed, and when the user comes back and reading would give others than the last time.
-    void registerExternalChangeCallback(Job changed);
+    /// On the main thread, once somebody has read: when files have changed, and when the user comes back and reading would give others than
+    /// the last time.
+    void registerExternalChangeCallback(const Job& changed);
 
 private:
-    std::shared_ptr<FolderWatch> watch_;
     mutable std::atomic<size_t> stateWhenRead_ = 0;
 };
 
