@@ -137,8 +137,6 @@ void PhoneWindow::readEvents() {
 }
 
 void PhoneWindow::handle(XEvent& event) {
-    // The thread that does this gives freed memory back once it has been idle for some seconds: when the user rests, not while they scroll.
-    if (event.type == ButtonRelease || event.type == KeyPress) Process::current().background->async([] {});
     switch (event.type) {
         case Expose:
             isExposed_ = true;
