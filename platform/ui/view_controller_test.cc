@@ -382,6 +382,22 @@ TEST_F(Controllers, ChangeOneChildForAnother) {
     EXPECT_EQ(root->view()->subviews(), std::vector{next->view()});
 }
 
+TEST_F(Controllers, ASheetShowsLongAnswersWhole) {
+    User user;
+    const auto sheet = make<UIAlertController>("", "", UIAlertControllerStyleActionSheet);
+    const std::string question = "What was the name of the street in which you lived when you were ", ends[] = {"a child?", "a student?"};
+    for (const std::string& end : ends) sheet->addAction({question + end});
+    for (int i = 0; i < 5000; ++i) sheet->addAction({std::to_string(i)});
+    root->presentViewController(sheet, true);
+    world.run(1s);
+    for (const std::string& end : ends) {
+        const auto label = std::dynamic_pointer_cast<UILabel>(user.find(question + end));
+        ASSERT_TRUE(label);
+        EXPECT_LE(label->sizeThatFits({label->bounds().width, 0}).height, label->bounds().height);
+        EXPECT_TRUE(TextLayout(label->attributedText(), label->bounds().width, label->numberOfLines()).isComplete());
+    }
+}
+
 TEST_F(Controllers, AlertsAreAnsweredOnceTheyHaveGone) {
     User user;
     for (const auto style : {UIAlertControllerStyleAlert, UIAlertControllerStyleActionSheet}) {

@@ -7,6 +7,8 @@
 namespace dulm {
 
 constexpr double alertWidth = 270, widestActionSheet = 355, alertPadding = 16, alertButtonHeight = 44;
+constexpr double besideAnswer = 30, besideChosenAnswer = 60;  // which has a mark
+constexpr size_t longestAnswer = 3;                           // lines in a sheet
 
 class AlertPresentation : public UIPanelPresentationController {
     UITransitionAnimator standardAnimator(bool comes) const override { return fadingAnimator(comes); }
@@ -69,20 +71,29 @@ std::shared_ptr<UIView> UIAlertController::sheetWith(const std::shared_ptr<UIVie
         if (!cancelsAlert(actions_[i])) rows_.push_back(i);
     const auto cancel = isPopover() ? actions_.end() : std::find_if(actions_.begin(), actions_.end(), cancelsAlert);
     const double cancelHeight = cancel == actions_.end() ? 0 : alertButtonHeight;
-    const double width = texts->frame().width, listHeight = texts->frame().height + double(rows_.size()) * alertButtonHeight;
-    const auto sheet = make<UIView>(CGRect(0, 0, width, listHeight + cancelHeight));
-    list_ = make<UITableView>(CGRect(0, 0, width, listHeight));
+    const double width = texts->frame().width;
+    list_ = make<UITableView>(CGRect(0, 0, width, 0));
     list_->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleHeight;
-    list_->rowHeight = alertButtonHeight;
     list_->separatorInset = {};
     list_->setTableHeaderView(texts);
     list_->setDataSource(strong(this));
     list_->setDelegate(strong(this));
+    const double listHeight = list_->rectForSection(0).maxY();
+    list_->setFrame({0, 0, width, listHeight});
+    const auto sheet = make<UIView>(CGRect(0, 0, width, listHeight + cancelHeight));
     sheet->addSubview(list_);
     if (cancelHeight == 0) return sheet;
     addButton(*sheet, size_t(cancel - actions_.begin()), {0, listHeight, width, cancelHeight});
     sheet->subviews().back()->autoresizingMask = UIViewAutoresizingFlexibleWidth | UIViewAutoresizingFlexibleTopMargin;
     return sheet;
+}
+
+std::optional<double> UIAlertController::tableViewHeightForRow(UITableView& list, const NSIndexPath& path) {
+    const UIAlertAction& action = actions_[rows_[path.row()]];
+    const UIFont font = UIFont::systemFontOfSize(17);
+    const double width = list.bounds().width - (action.isChosen ? besideChosenAnswer : besideAnswer);
+    const size_t lines = TextLayout(NSAttributedString(action.title, {.font = font}), width, longestAnswer).lines().size();
+    return alertButtonHeight + double(std::max<size_t>(lines, 1) - 1) * std::ceil(font.lineHeight());
 }
 
 std::shared_ptr<UITableViewCell> UIAlertController::tableViewCellForRow(UITableView& list, const NSIndexPath& path) {
@@ -91,6 +102,7 @@ std::shared_ptr<UITableViewCell> UIAlertController::tableViewCellForRow(UITableV
     if (!cell) cell = make<UITableViewCell>(UITableViewCellStyleDefault, "answer");
     cell->textLabel()->setText(action.title);
     cell->textLabel()->setTextColor(inkOf(action, list));
+    cell->textLabel()->setNumberOfLines(longestAnswer);
     cell->textLabel()->setTextAlignment(NSTextAlignmentCenter);
     cell->setAccessoryType(action.isChosen ? UITableViewCellAccessoryCheckmark : UITableViewCellAccessoryNone);
     return cell;

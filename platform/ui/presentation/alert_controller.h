@@ -40,6 +40,7 @@ private:
     void addButton(UIView& paper, size_t index, const CGRect& place);
     std::shared_ptr<UIView> sheetWith(const std::shared_ptr<UIView>& texts);
     size_t tableViewNumberOfRowsInSection(UITableView&, size_t) override { return rows_.size(); }
+    std::optional<double> tableViewHeightForRow(UITableView& list, const NSIndexPath& path) override;
     std::shared_ptr<UITableViewCell> tableViewCellForRow(UITableView& list, const NSIndexPath& path) override;
     void tableViewDidSelectRow(UITableView&, const NSIndexPath& path) override { choose(rows_[path.row()]); }
     void choose(size_t index);
