@@ -29,7 +29,7 @@ bool isPrivate(std::string_view word) {
 static bool saysAnything(const WebNode& node) {
     if (node.isText()) return !isPrivate(withoutExtraSpace(node.text));
     return node.tag != "svg" &&
-           (!node.attributeOr("alt").empty() ||
+           (!node.attributeOr("alt").empty() || isWebControl(node) ||
             std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) { return saysAnything(*child); }));
 }
 
