@@ -23,9 +23,8 @@ constexpr long connectTimeout = 60;        // seconds
 constexpr auto nameIsKept = 60s;           // what a server of names has said
 constexpr long bytesAtOnce = 60 << 10;     // freeing a larger piece makes the system tidy up all memory, after each exchange
 constexpr size_t mostInHeads = 300 << 10;  // of one exchange, what stands behind its body included
-constexpr int mostPiecesAtOnce = 64;       // then it's the others' turn, however fast a server is
-constexpr Duration longestTurn = 10ms;
-constexpr Duration surelyOpen = 500ms;  // servers keep an idle connection for longer
+constexpr Duration longestTurn = 10ms;     // then it's the others', however fast a server is
+constexpr Duration surelyOpen = 500ms;     // servers keep an idle connection for longer
 constexpr int serverWaitedInVain = 408;
 
 URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
@@ -222,8 +221,10 @@ curl_socket_t CurlTransport::CurlExchange::socketInUse() const {
         return SocketAddress{number, uint16_t(ofNumber)};
     };
     const std::pair ends(end(CURLINFO_LOCAL_IP, CURLINFO_LOCAL_PORT), end(CURLINFO_PRIMARY_IP, CURLINFO_PRIMARY_PORT));
-    for (const curl_socket_t socket : transport_.connections_)
-        if (endsOf(socket) == ends) return socket;
+    for (auto& [socket, itsEnds] : transport_.connections_) {
+        if (itsEnds.second.port == 0) itsEnds = endsOf(socket);
+        if (itsEnds == ends) return socket;
+    }
     return -1;
 }
 
@@ -326,7 +327,7 @@ void CurlTransport::CurlExchange::headIsComplete() {
 
 size_t CurlTransport::CurlExchange::takeBytes(char* bytes, size_t, size_t count, void* self) {
     auto& exchange = *static_cast<CurlExchange*>(self);
-    if (++exchange.transport_.pieces_ > mostPiecesAtOnce) exchange.letOthers();
+    if (exchange.transport_.turnIsOver()) exchange.letOthers();
     if (exchange.paused_ || exchange.letsOthers_) {
         exchange.holdsBytes_ = true;
         return CURL_WRITEFUNC_PAUSE;
@@ -573,16 +574,15 @@ void CurlTransport::callLibrary(Job job) {
 
 void CurlTransport::callLibrary() {
     const std::shared_ptr<NSObject> alive = strong(this);
-    const Duration began = Process::current().engine.now();
     isCalling_ = true;
-    pieces_ = 0;
+    turnBegan_ = Process::current().engine.now();
     int left = 0;
     for (;;) {
         if (!calls_.empty()) {
             const Job call = std::move(calls_.front());
             calls_.pop_front();
             call();
-        } else if (const Duration now = Process::current().engine.now(); due_ <= now && now - began < longestTurn) {
+        } else if (due_ <= Process::current().engine.now() && !turnIsOver()) {
             due_ = never;  // the library tells of a further time-out, but not that there is none
             curl_multi_socket_action(multi_, CURL_SOCKET_TIMEOUT, 0, &left);
         } else if (std::exchange(hasClosedSocket_, false)) {
@@ -596,6 +596,8 @@ void CurlTransport::callLibrary() {
     isCalling_ = false;
     armTimer();
 }
+
+bool CurlTransport::turnIsOver() const { return Process::current().engine.now() - turnBegan_ > longestTurn; }
 
 /// When a server's address refuses, the library turns to the next one only once it looks at that exchange again. Else that might be half a
 /// minute later.
@@ -626,7 +628,7 @@ int CurlTransport::watchSocket(CURL*, curl_socket_t socket, int what, void* self
 }
 
 int CurlTransport::noteConnection(void* self, curl_socket_t socket, curlsocktype) {
-    static_cast<CurlTransport*>(self)->connections_.insert(socket);
+    static_cast<CurlTransport*>(self)->connections_[socket] = {};
     return CURL_SOCKOPT_OK;
 }
 

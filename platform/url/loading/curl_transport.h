@@ -1,6 +1,7 @@
 #pragma once
 #include <curl/curl.h>
 
+#include "platform/sockets/network.h"
 #include "platform/url/transport.h"
 
 namespace dulm {
@@ -29,6 +30,7 @@ private:
 
     void callLibrary(Job job);
     void callLibrary();
+    bool turnIsOver() const;
     void lookAtAll();
     void armTimer();
     void start(const ExchangeRef& exchange);
@@ -38,8 +40,8 @@ private:
 
     const QueueRef queue_;
     CURLM* const multi_;
-    std::map<curl_socket_t, Socket> sockets_;  // that the library waits for
-    std::set<curl_socket_t> connections_;      // all that are open
+    std::map<curl_socket_t, Socket> sockets_;                                       // that the library waits for
+    std::map<curl_socket_t, std::pair<SocketAddress, SocketAddress>> connections_;  // all that are open; both ends, once somebody has asked
     std::map<CURL*, ExchangeRef> running_;
     struct Server {
         int running = 0;
@@ -48,7 +50,7 @@ private:
     std::map<std::string, Server> servers_;  // those that somebody talks to
     std::deque<Job> calls_;                  // still to be made
     bool isCalling_ = false, hasClosedSocket_ = false;
-    int pieces_ = 0;               // of bodies that this turn has brought
+    Duration turnBegan_{};         // of the queue's, which others need, too
     Duration networkBegan_ = -1h;  // when the phone came into the present one
     Duration due_ = never, armed_ = never;
     std::shared_ptr<Timer> timer_;
