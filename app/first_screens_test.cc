@@ -12,6 +12,7 @@
 #include "phone_sources/notifications_controller.h"
 #include "platform/system/address_book.h"
 #include "platform/system/user_notifications.h"
+#include "platform/ui/accessibility.h"
 #include "platform/ui/navigation/navigation_controller.h"
 #include "ui/framework/base/window.h"
 #include "ui/kit/web/web_view_controller.h"
@@ -95,6 +96,25 @@ TEST(PairingFlow, AnImpatientTapOnAWatchGivesNothingUp) {
         world.run(300ms);
     }
     EXPECT_TRUE(world.user.find("Pairing…"));
+}
+
+TEST(PairingFlow, TakesTheSameTapAgainWhileMoreWatchesAreFound) {
+    ApplicationWorld world;
+    world.addWatch();
+    world.launch();
+    ASSERT_TRUE(world.sees("watch 3141"));
+    const CGPoint place = User::middleOf(*world.user.find("watch 3141"));
+    world.air->setReachable("watch", false);
+    world.user.tap(place);
+    ASSERT_TRUE(world.sees("Choose another watch"));
+    world.air->setReachable("watch", true);
+    ASSERT_TRUE(UIScreenReader::current().performEscape());
+    ASSERT_TRUE(world.sees("watch 3141"));
+    world.run(1s);
+    world.addWatch("other", "22");
+    ASSERT_TRUE(world.sees("other 3232"));
+    world.user.tap(place);
+    EXPECT_TRUE(world.sees("Pairing…", 1s));
 }
 
 TEST(PairingFlow, AlsoAPhoneThatHasAWatchGivesUpOnOneThatDoesNotAnswer) {

@@ -1,6 +1,5 @@
 #include "app/screens/hero_screen.h"
 
-#include "platform/ui/second_tap.h"
 #include "ui/kit/core/activity_indicator.h"
 #include "ui/kit/core/icon.h"
 #include "ui/kit/core/typography.h"
@@ -86,7 +85,6 @@ void HeroScreen::setTexts(const std::string& headline, const std::string& explan
 }
 
 void HeroScreen::setRows(Views rows) {
-    if (rows != rows_) ignoreSecondTap();  // "Choose another watch" comes up where a watch was
     for (const auto& row : rows_)
         if (!std::count(rows.begin(), rows.end(), row)) row->removeFromSuperview();
     rows_ = std::move(rows);

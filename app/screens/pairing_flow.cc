@@ -4,6 +4,7 @@
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
+#include "platform/ui/second_tap.h"
 #include "ui/kit/core/typography.h"
 #include "ui/kit/dialogs/messages/refused_wish.h"
 #include "watch_link/bluetooth/one_time_settings.h"
@@ -98,6 +99,7 @@ void JEUPairingFlowViewController::chooseAnew() {
 
 void JEUPairingFlowViewController::bluetoothPairingDidStartWithDevice(BXRPairingManager&, const BXRPairingDeviceRef& device) {
     step_ = Step::Pairing;
+    ignoreSecondTap();  // "Choose another watch" comes up where the watch was
     wasRefusedByDisk_ = false;
     setTexts(localizedStringForKey("PAIRING_UNDERWAY_TITLE", "Pairing…"), device->displayName);
     setRows({spinner_, flatButton(localizedStringForKey("PAIRING_OTHER", "Choose another watch"), [this] { chooseAnew(); })});
