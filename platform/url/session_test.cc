@@ -16,6 +16,7 @@
 #include "platform/base/encoding.h"
 #include "platform/dispatch/testing/patience.h"
 #include "platform/dispatch/testing/world.h"
+#include "platform/sockets/machine_network.h"
 #include "platform/sockets/tcp_socket.h"
 #include "platform/storage/testing/folder.h"
 #include "platform/storage/testing/limits.h"
@@ -775,6 +776,31 @@ TEST(Session, ConnectionsToTwoServersMayShareAPort) {
         EXPECT_EQ(f.fetch(server->url("/")), "response 200, complete") << "what the other one says is nothing to this one";
         EXPECT_EQ(server->connections(), 1);
     });
+}
+
+TEST(Session, AServiceOfThisPhoneThatHasEndedOrBegunAgainIsSeenAtOnce) {
+    const TemporaryFolder air;
+    setenv("DULM_AIR", air.path.c_str(), 1);
+    RealFixture f;
+    const CertificateAuthority authority;
+    NetworkSettings::current().trustAuthority(authority.certificate());
+    uint16_t port = 0;
+    const auto begin = [&] {
+        auto server = make<HTTPServer>([](auto&) { return ServerAnswer{}; },
+                                       HTTPServer::Options{.authority = authority, .port = port, .network = make<OwnNetwork>()});
+        port = server->port();
+        return server;
+    };
+    const auto fetch = [&] { return f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://own.test/", "POST"))); };
+    auto server = begin();
+    NetworkSettings::current().lead("own.test", 443, {ownAddress, port});
+    EXPECT_EQ(fetch(), "response 200, complete");
+    server = nullptr;
+    server = begin();
+    EXPECT_EQ(fetch(), "response 200, complete");
+    server = nullptr;
+    EXPECT_EQ(fetch(), "complete -1004");
+    unsetenv("DULM_AIR");
 }
 
 TEST(Session, ConnectionsWithoutASessionEndWithTheirNetwork) {

@@ -160,6 +160,7 @@ void CurlTransport::CurlExchange::prepareDestination() {
     if (const auto to = NetworkSettings::current().destination(url.host(), uint16_t(port))) {
         if (to->address == ownAddress) {
             set(CURLOPT_UNIX_SOCKET_PATH, socketOfOwnPort(to->port).c_str());
+            set(CURLOPT_FORBID_REUSE, 1L);  // such sockets have no ends by which the library's choice could be known, and looked at
         } else {
             detour_ = curl_slist_append(nullptr, format("::%@:%d", to->address, to->port).c_str());
             set(CURLOPT_CONNECT_TO, detour_);
@@ -211,7 +212,7 @@ void CurlTransport::CurlExchange::prepareCredentials() {
     }
 }
 
-/// The one of its connection, which alone has both these ends. -1: it leads to a service of this phone.
+/// The one of its connection, which alone has both these ends.
 curl_socket_t CurlTransport::CurlExchange::socketInUse() const {
     const auto end = [this](CURLINFO address, CURLINFO port) {
         const char* number = "";
