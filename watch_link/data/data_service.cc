@@ -3,6 +3,7 @@
 #include "foundation/categories/functional.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
+#include "platform/base/text.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/strings_table.h"
 #include "watch_link/data/data_transport.h"
