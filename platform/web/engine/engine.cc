@@ -180,7 +180,7 @@ void WebEngine::close() {
 
 void WebEngine::viewDidLayOut(const CGRect& bounds) {
     scrollView->setFrame(bounds);
-    if (bounds.width != shown_.width && shown_.view) layOutAgain();
+    if (isOfOtherWidth()) layOutAgain();
     showVisiblePart();
 }
 
@@ -220,15 +220,9 @@ WebEngine::Navigation WebEngine::loadText(const std::string& html, const NSURL& 
 }
 
 WebEngine::LoadRef WebEngine::loadAgain(size_t entry, Way way) const {
-    const Entry& known = history_[entry];
-    const auto load = std::make_shared<Load>();
-    load->request = known.request;
+    const auto load = std::make_shared<Load>(Load{history_[entry]});
     load->way = way;
-    load->initialURL = known.initialURL;
     load->entry = entry;
-    load->html = known.html;
-    load->isOurs = known.isOurs;
-    load->letterSet = known.letterSet;
     return load;
 }
 
@@ -372,7 +366,6 @@ static NSError errorOfServer(const NSURL& url, int64_t status) {
 void WebEngine::prepare(const TextRef& html) {
     const LoadRef load = load_;
     load->bytes.clear();
-    load->width = scrollView->bounds().width;
     trial_ = layOutElsewhere(html, nullptr, load->request->URL, std::make_shared<KnownResources>(),
                              [this, load, html](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
                                  if (load_ != load || !client_) return;
@@ -389,7 +382,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
     if (!history_.empty()) history_[current_].place = placeInSight();
     if (shown_.document) *history_[current_].entered = enteredFields(*shown_.document);
     enterHistory();
-    if (load->html || load->request->HTTPMethod != "GET") history_[current_].html = html;
+    if (load->request->HTTPMethod != "GET") history_[current_].html = html;
     closePage();
     if (!client_) return;
     document->letterSet = load->letterSet;
@@ -399,8 +392,7 @@ void WebEngine::commit(const TextRef& html, const std::shared_ptr<WebDocument>& 
               .html = html,
               .layout = layout,
               .resources = make<Resources>(*this, load->request->URL),
-              .view = make<WebPageView>(*document, static_cast<WebPageView::Owner&>(*this)),
-              .width = load->width};
+              .view = make<WebPageView>(*document, static_cast<WebPageView::Owner&>(*this))};
     history_[current_].title = document->title();
     history_[current_].letterSet = load->letterSet;
     shown_.resources->begin(client_->configuration());
@@ -445,10 +437,12 @@ void WebEngine::enterHistory() {
     const auto* shown = history_.empty() ? nullptr : &history_[current_];
     const bool isNextText = shown && load_->html && shown->html && shown->url() == load_->request->URL;
     const bool isLedOn = load_->way == Way::LinkClicked || load_->isRefresh;  // its address may well repeat what was typed
-    const bool answersForm = load_->way == Way::FormSubmitted || (shown && shown->answersForm && isLedOn);
+    Entry next{*load_};
+    next.request = request;
+    next.page = ++pages_;
+    next.answersForm = load_->way == Way::FormSubmitted || (shown && shown->answersForm && isLedOn);
     if (isNextText || load_->isRefresh) history_.resize(current_);  // going back to it would lead here again
-    addToHistory(
-        {.request = request, .initialURL = load_->initialURL, .page = ++pages_, .isOurs = load_->isOurs, .answersForm = answersForm});
+    addToHistory(std::move(next));
 }
 
 void WebEngine::addToHistory(Entry entry) {
@@ -542,18 +536,18 @@ void WebEngine::changeHands(bool wasGuests) {
     const LoadRef ended = load_ && !(stays && load_->hasCommitted) ? breakOff() : nullptr;
     asking_ = nullptr;
 
-    const Entry shown = shown_.document ? history_[current_] : Entry();
-    history_.clear();
-    current_ = 0;
-    if (stays) history_.push_back(shown);
+    Entry next = isAwaited ? Entry{*coming} : history_[current_];
     if (!stays) {
-        const bool answersForm = isAwaited ? coming->way == Way::FormSubmitted : shown.answersForm;
-        const std::string& address = (isAwaited ? coming->initialURL : shown.url()).absoluteString();
+        const bool answersForm = isAwaited ? coming->way == Way::FormSubmitted : next.answersForm;
+        const std::string& address = (isAwaited ? next.initialURL : next.url()).absoluteString();
         const NSURL url = NSURL::fromString(answersForm ? address.substr(0, address.find_first_of("?#")) : address);  // what was typed
         const auto request = make<NSMutableURLRequest>(url);
         request->cachePolicy = NSURLRequest::ReloadIgnoringLocalCacheData;
-        const bool isOurs = isAwaited && coming->isOurs;
-        history_.push_back({.request = request, .initialURL = url, .html = isOurs ? coming->html : nullptr, .isOurs = isOurs});
+        next = Entry{{.request = request, .initialURL = url, .html = next.isOurs ? next.html : nullptr, .isOurs = next.isOurs}};
+    }
+    history_ = {next};
+    current_ = 0;
+    if (!stays) {
         closePage();
         scrollView->pageInSight = NSURL();
         scrollView->setContentSize({});
@@ -607,7 +601,6 @@ std::shared_ptr<PageTrial> WebEngine::layOutElsewhere(const TextRef& html, const
 void WebEngine::layOutAgain() {
     if (shown_.awaited) return;
     const uint64_t number = shown_.awaited = ++layouts_;
-    shown_.width = scrollView->bounds().width;
     const auto changed = shown_.html ? nullptr : std::make_shared<WebDocument>(*shown_.document);
     shown_.nextTrial = layOutElsewhere(shown_.html, changed, url(), shown_.resources->known(),
                                        [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
@@ -635,9 +628,11 @@ CGSize WebEngine::sizeToFill() const {
     return {std::max(scrollView->bounds().width, narrowestPage), std::max(height, 1.0)};
 }
 
+bool WebEngine::isOfOtherWidth() const { return shown_.view && shown_.layout && shown_.layout->viewWidth != sizeToFill().width; }
+
 void WebEngine::showNewResources() {
     const bool isAnyNew = shown_.layout && shown_.layout->askForMissing(*shown_.resources);
-    if (isAnyNew || shown_.width != scrollView->bounds().width) layOutAgain();
+    if (isAnyNew || isOfOtherWidth()) layOutAgain();
     showLayout();
 }
 
@@ -645,7 +640,6 @@ void WebEngine::showNewResources() {
 /// only its text can be shown, that.
 const WebLayout* WebEngine::layout() {
     if (shown_.layout || !shown_.document) return shown_.layout.get();
-    shown_.width = scrollView->bounds().width;
     shown_.layout = WebLayout::make(shown_.document, url(), sizeToFill(), *shown_.resources);
     if (!shown_.layout) shown_.layout = WebLayout::makePlain(*shown_.document, url(), sizeToFill(), *shown_.resources);
     shown_.isLayoutShown = false;

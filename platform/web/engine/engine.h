@@ -71,14 +71,17 @@ public:
     bool isLoading() const { return asking_ || load_; }
 
     using TextRef = std::shared_ptr<const std::string>;
-    struct Entry {
+    /// What brings a page, and brings it back.
+    struct Source {
         std::shared_ptr<NSURLRequest> request;
         NSURL initialURL;
-        std::string title;
-        uint64_t page = 0;  // places on the same one have the same number
-        TextRef html;       // of a page that mustn't, or can't, be fetched again
+        TextRef html;  // of a page that mustn't, or can't, be fetched again
         std::string letterSet;
-        bool isOurs = false;       // a text of the application
+        bool isOurs = false;  // a text of the application
+    };
+    struct Entry : Source {
+        std::string title;
+        uint64_t page = 0;         // places on the same one have the same number
         bool answersForm = false;  // or was reached from an answer
         WebLayout::Mark place;     // where it was left
         Personal<EnteredFields> entered;
@@ -97,19 +100,14 @@ protected:
     void didMake() override;
 
 private:
-    struct Load {
-        std::shared_ptr<NSURLRequest> request;
+    struct Load : Source {
         Way way = Way::Other;
         Navigation navigation;
-        NSURL initialURL;
         std::optional<Data> sent;
         std::optional<size_t> entry;  // where it goes back to
-        TextRef html;                 // needs no fetching
-        bool isOurs = false;
         std::shared_ptr<NSURLSessionTask> task;
         std::shared_ptr<NSURLResponse> response;
-        std::string bytes, letterSet;
-        double width = 0;        // of the screen, when its layout began
+        std::string bytes;
         bool isRefresh = false;  // it takes the place of the page that has asked for it
         bool endsEarly = false;  // more would come
         bool hasCommitted = false;
@@ -125,7 +123,6 @@ private:
         std::shared_ptr<WebLayout> layout;  // null when it has to be made anew, at once
         std::shared_ptr<Resources> resources;
         std::shared_ptr<WebPageView> view;
-        double width = 0;  // of the screen, for which it was last laid out, or is about to be
         std::unique_ptr<WebScripts> scripts;
         std::shared_ptr<PageTrial> nextTrial;  // of the next layout
         uint64_t awaited = 0;                  // which layout is under way, and counts
@@ -163,6 +160,7 @@ private:
     void layOutAgain();
     void forgetNextLayout();
     CGSize sizeToFill() const;
+    bool isOfOtherWidth() const;
     void showNewResources();
     void showLayout();
     void showVisiblePart();

@@ -322,6 +322,7 @@ std::shared_ptr<WebLayout> WebLayout::make(const std::shared_ptr<WebDocument>& d
         layout->layOut();
     } catch (const PageWork::TooMuch&) { return nullptr; }
     layout->took = Process::current().engine.now() - begin;
+    layout->viewWidth = view.width;
     return layout;
 }
 

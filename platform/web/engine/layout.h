@@ -34,6 +34,7 @@ public:
     virtual ~WebLayout() = default;
     std::shared_ptr<WebDocument> page;  // whose nodes it tells of: a copy may give way to its original
     Duration took{};                    // to make it
+    double viewWidth = 0;               // for which it was made
 
     /// True when some of it has come since: a new layout shows it.
     virtual bool askForMissing(WebResources& resources) = 0;
