@@ -60,8 +60,7 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     const size_t open = all.find('(');
     if (open == all.npos) {
         const std::string named = litehtml::web_color::resolve_name(all.c_str(), nullptr);
-        if (!named.empty()) return colorOfSheet(named);
-        return all.size() == 6 ? colorFromHex(all) : std::nullopt;  // as older pages write it in attributes
+        return named.empty() ? std::nullopt : colorOfSheet(named);
     }
     const std::string kind = all.substr(0, open);
     const std::vector<std::string> words = wordsOf(std::string_view(all).substr(open + 1, all.rfind(')') - open - 1));
@@ -105,6 +104,10 @@ static std::optional<litehtml::web_color> colorOf(const litehtml::element& eleme
     return litehtml::web_color(part(red), part(green), part(blue), part(alpha));
 }
 
+static std::string textOf(const litehtml::web_color& color) {
+    return format("rgba(%d,%d,%d,%.3f)", color.red, color.green, color.blue, color.alpha / 255.0);
+}
+
 void readColors(const ElementStyle& style) {
     const litehtml::web_color none(0, 0, 0, 0);
     const auto known = [&](const char* property) { return colorOf(style.element, property); };
@@ -113,12 +116,9 @@ void readColors(const ElementStyle& style) {
     if (style.says("background-clip", "text") || style.says("-webkit-background-clip", "text")) style.background = none;
     if (style.sheet.get_property("color")) {
         const auto own = known("color");
-        const bool isSeen = own && own->alpha > 0;
-        const std::string text = isSeen ? format("rgba(%d,%d,%d,%.3f)", own->red, own->green, own->blue, own->alpha / 255.0) : "inherit";
+        const std::string text = own && own->alpha > 0 ? textOf(*own) : "inherit";
         style.sheet.add_property("color", text.c_str(), nullptr, true, nullptr);
-        const litehtml::web_color& behind = style.background;
-        const bool isLine = isSeen && own->red == behind.red && own->green == behind.green && own->blue == behind.blue;
-        if (isLine) style.background = none;  // along the text, drawn as a gradient
+        if (text == textOf(style.background)) style.background = none;  // a line along the text, drawn as a gradient
     }
 }
 
