@@ -41,6 +41,7 @@ void Marks::addText(const Mark& mark, const std::string& text) {
 
 void Marks::add(const std::string& owner, const std::string& name, const std::string& text) {
     if (text.size() < 6) fail("too short for a mark: " + text);
+    std::lock_guard guard(mutex_);
     addText(all_.emplace_back(Mark{owner, name}), text);
 }
 
@@ -53,6 +54,7 @@ static std::string variable(uint64_t number) {
 }
 
 void Marks::add(const std::string& owner, const std::string& name, CLLocationCoordinate2D place) {
+    std::lock_guard guard(mutex_);
     const Mark& mark = all_.emplace_back(Mark{owner, name});
     const auto addBytes = [&](const std::string& bytes) {
         addForm(mark, bytes);
@@ -73,6 +75,7 @@ void Marks::add(const std::string& owner, const std::string& name, CLLocationCoo
 }
 
 std::vector<Marks::Found> Marks::in(std::string_view text) const {
+    std::lock_guard guard(mutex_);
     std::vector<Found> found;
     for (size_t at = 0; at + sizeof(uint32_t) <= text.size(); ++at) {
         const uint32_t beginning = beginningOf(text.data() + at);

@@ -1,5 +1,6 @@
 #pragma once
 #include <bitset>
+#include <mutex>
 #include <set>
 #include <unordered_map>
 
@@ -37,6 +38,7 @@ private:
         const Mark* mark;
         bool isNumber;  // which the end of a longer one isn't
     };
+    mutable std::mutex mutex_;  // guards what follows: some are added while others are looked for
     std::list<Mark> all_;
     std::unordered_map<uint32_t, std::vector<Form>> forms_;  // by their first four bytes
     std::bitset<1 << 16> beginnings_;                        // tells in no time that nothing begins here
