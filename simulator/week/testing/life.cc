@@ -72,6 +72,7 @@ void Life::startPhone(bool inBackground) {
     disk_.joinProcess();
     enterNetwork();
     launch(inBackground);
+    if (!Process::currentIsKilled()) phoneChangedHands();  // the new process doesn't know yet where it is
     run(1s);
 }
 
