@@ -135,6 +135,7 @@ TEST(PageLayout, ShowsColorsThatNewerBrowsersKnow) {
              Case{"color: white; background: #00f none repeat scroll 0 0", 0xffffff, 0x0000ff},
              Case{"color: white; background: url(data:image/png;base64,AAA=) #00f", 0xffffff, 0x0000ff},
              Case{"color: white; background: linear-gradient(transparent, Navy, red)", 0xffffff, 0x000080},
+             Case{"color: white; background-color: 0000ff", 0xffffff, 0x0000ff},
              Case{"color: blue; background: rgba(0, 0, 255, 0.2)", 0x0000ff, 0xccccff},
              Case{"color: new-color(1); background: new-color(1)", 0x008000, 0xffffff},
              Case{"color: inherit; background: initial", 0x008000, 0xffffff},

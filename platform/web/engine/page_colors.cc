@@ -60,7 +60,8 @@ std::optional<UIColor> colorOfSheet(std::string_view text) {
     const size_t open = all.find('(');
     if (open == all.npos) {
         const std::string named = litehtml::web_color::resolve_name(all.c_str(), nullptr);
-        return named.empty() ? std::nullopt : colorOfSheet(named);
+        if (!named.empty()) return colorOfSheet(named);
+        return all.size() == 6 ? colorFromHex(all) : std::nullopt;  // as older pages write it in attributes
     }
     const std::string kind = all.substr(0, open);
     const std::vector<std::string> words = wordsOf(std::string_view(all).substr(open + 1, all.rfind(')') - open - 1));

@@ -95,7 +95,7 @@ private:
             const std::string_view piece = sheet_.substr(at_, lengthOfPiece());
             at_ += piece.size();
             if (piece == "{" || piece == "}" || piece == ";") return {text, piece[0]};
-            if (piece.starts_with("/*")) continue;
+            if (piece.starts_with("/*") || piece == "<!--" || piece == "-->") continue;
             const bool isInSingleQuotes = piece[0] == '\'' && piece.find('"') == piece.npos;  // the engine reads no value in these
             const bool isAddress = piece.ends_with(')') && piece.size() > 1;                  // where it would stop at a semicolon
             text += isInSingleQuotes ? replaceAll(std::string(piece), "'", "\"")
@@ -105,12 +105,15 @@ private:
         return {text, 0};
     }
 
-    /// Of a comment, a text in quotes, an address without them, a letter behind a backslash, or else any letter.
+    /// Of a comment, a mark that hid the sheet from the first browsers, a text in quotes, an address without them, a letter behind a
+    /// backslash, or else any letter.
     size_t lengthOfPiece() const {
         const std::string_view rest = sheet_.substr(at_);
         const char letter = rest[0];
         if (letter == '\\') return std::min<size_t>(2, rest.size());
         if (rest.starts_with("/*")) return std::min(rest.find("*/", 2), rest.size() - 2) + 2;
+        if (rest.starts_with("<!--")) return 4;
+        if (rest.starts_with("-->")) return 3;
         if (equalIgnoringAsciiCase(rest.substr(0, 4), "url(")) {
             const size_t begin = std::min(rest.find_first_not_of(" \t\r\n", 4), rest.size() - 1);
             return rest[begin] == '"' || rest[begin] == '\'' ? begin : std::min(rest.find(')', begin), rest.size() - 1) + 1;

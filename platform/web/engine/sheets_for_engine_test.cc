@@ -32,6 +32,7 @@ TEST(SheetForEngine, HoldsOnlyWhatTheEngineReadsAsBrowsersDo) {
              Case{"a { b: c } } d { e: f }", "a{ b: c }\nd{ e: f }\n"},
              Case{"@media print { a { b: c", "@media print{a{ b: c}\n}\n"},
              Case{"a { b: 'c", "a{ b: \"c}\n"},
+             Case{"<!-- a { b: c } -->", "a{ b: c }\n "},
              Case{"a /* b", "a "},
              Case{"\\", "\\"},
          })
