@@ -1,6 +1,4 @@
 #pragma once
-#include <set>
-
 #include "watch_link/data/data_service.h"
 #include "watch_link/transport/connection_listener.h"
 #include "watch_link/transport/message_transport.h"

@@ -25,8 +25,8 @@ namespace dulm {
 /// - nodes: nodeType, nodeName, nodeValue, textContent, parentNode, childNodes, firstChild, lastChild, nextSibling, previousSibling,
 ///   appendChild, insertBefore, removeChild, replaceChild, cloneNode, normalize, contains; texts also data, length and splitText
 /// - elements: tagName, id, className, innerHTML, getAttribute, setAttribute, removeAttribute, hasAttribute, style, children,
-/// querySelector…,
-///   getBoundingClientRect, offsetWidth, offsetHeight, scrollIntoView; src, href, content, name, type, value, checked; click, and submit
+///   querySelector…, getBoundingClientRect, offsetWidth, offsetHeight, scrollIntoView; src, href, content, name, type, value, checked;
+///   click, and submit
 ///
 /// Rectangles count from the top left of what shows, in points. What changes the page shows once the script has ended.
 class WebEngine : public NSObject, private WebScripts::Page, private WebPageView::Owner {
