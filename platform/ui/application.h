@@ -10,7 +10,6 @@ namespace dulm {
 inline std::shared_ptr<UIWindow> keyWindow(const UIApplication&) { return UIScreen::mainScreen().keyWindow(); }
 inline const std::vector<std::shared_ptr<UIWindow>>& windows(const UIApplication&) { return UIScreen::mainScreen().windows(); }
 inline CGRect statusBarFrame(const UIApplication&) { return UIScreen::mainScreen().statusBarFrame(); }
-inline UIInterfaceOrientation statusBarOrientation(const UIApplication&) { return UIScreen::mainScreen().orientation(); }
 inline bool isStatusBarHidden(const UIApplication&) { return UIScreen::mainScreen().isStatusBarHidden(); }
 inline void setStatusBarHidden(UIApplication&, bool hidden) { UIScreen::mainScreen().setStatusBarHidden(hidden); }
 inline UIStatusBarStyle statusBarStyle(const UIApplication&) { return UIScreen::mainScreen().statusBarStyle(); }

@@ -10,6 +10,7 @@
 namespace dulm::services {
 
 constexpr double oneTimeLifetime = 600;  // seconds; of codes too
+constexpr int accessLifetime = 3600;
 constexpr const char* signInPagePath = "/o/oauth2/programmatic_auth";
 
 static std::string loginScope() { return hosts::https(hosts::search, "/accounts/OAuthLogin"); }
@@ -84,7 +85,7 @@ std::optional<AccountsService::Token> AccountsService::loginTokenOf(const Reques
 std::string AccountsService::newAccessToken(Token from, const std::string& scope) const {
     from.scope = scope;
     from.generation = generation_;
-    return from.issue("access", lifetime_);
+    return from.issue("access", accessLifetime);
 }
 
 std::string AccountsService::accessTokenFor(const User& user, const std::string& scope) {
@@ -271,7 +272,7 @@ ServerAnswer AccountsService::token(const Request& request) {
     Dictionary reply{
         {"access_token", newAccessToken(*held, held->scope)},
         {"token_type", "Bearer"},
-        {"expires_in", lifetime_},
+        {"expires_in", accessLifetime},
         {"id_token", webSafe(R"({"alg":"none"})") + "." + webSafe(*jsonFromValue(claimsOf(user))) + "."},
     };
     ++counts_[isCode ? "signIns" : "refreshes"];
@@ -312,7 +313,7 @@ ServerAnswer AccountsService::issueToken(const Request& request) {
     if (form["response_type"] == "code") return jsonAnswer(200, Dictionary{{"code", login->issue("code", oneTimeLifetime)}});
     if (auto* field = missingField(form, {"device_id", "lib_ver"})) return lacking(field);
     ++counts_["issuedTokens"];
-    return jsonAnswer(200, Dictionary{{"token", newAccessToken(*login, form["scope"])}, {"expiresIn", std::to_string(lifetime_)}});
+    return jsonAnswer(200, Dictionary{{"token", newAccessToken(*login, form["scope"])}, {"expiresIn", std::to_string(accessLifetime)}});
 }
 
 ServerAnswer AccountsService::oauthLogin(const Request& request) {

@@ -39,7 +39,6 @@ public:
     // What happens elsewhere in the world.
     void revokeEverythingOf(const User& user);  // as a new password does
     void expireAccessTokens() { ++generation_; }
-    void setTokenLifetime(int seconds) { lifetime_ = seconds; }
 
     bool serves(const Request& request) const override;
     ServerAnswer answer(const Request& request) override;
@@ -67,7 +66,6 @@ private:
     using Page = ServerAnswer (AccountsService::*)(const Request&);
     static Page pageFor(const Request& request);
 
-    int lifetime_ = 3600;
     int64_t generation_ = 0;                      // of access tokens: older ones have expired
     std::map<std::string, double> revokedUntil_;  // by user: sign-ins up to then
     std::set<std::string> revokedSignIns_, usedUp_;

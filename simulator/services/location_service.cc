@@ -24,12 +24,6 @@ void LocationService::switchReporting(const User& user, bool on) {
     stamp(account);
 }
 
-void LocationService::switchHistory(const User& user, bool on) {
-    Account& account = accounts_[user.email];
-    account.hasHistory = on;
-    stamp(account);
-}
-
 bool LocationService::isReporting(const User& user) {
     const auto& devices = accounts_[user.email].devices;
     return std::any_of(devices.begin(), devices.end(), [](auto& one) { return one.second.isReporting; });

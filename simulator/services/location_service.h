@@ -16,8 +16,7 @@ public:
     const Array& locationsOf(const User& user) { return accounts_[user.email].locations; }
     // As on another device, or the service's own pages
     void switchReporting(const User& user, bool on);  // of all devices
-    void switchHistory(const User& user, bool on);
-    bool isReporting(const User& user);  // any of them
+    bool isReporting(const User& user);               // any of them
     bool hasHistory(const User& user) { return accounts_[user.email].hasHistory; }
     void addDevice(const User& user, int64_t tag, std::string name);
     /// What everybody has switched on, for the next process: a phone takes "off" for the user's word.
