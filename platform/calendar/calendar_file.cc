@@ -110,6 +110,11 @@ struct WrittenTime {
     const WallClock* clock;  // none: that of the series
 };
 
+/// What is given by its length takes its hours also where the clock changes meanwhile; days, and what is given by its end, go by the clock.
+struct Length {
+    Seconds onTheClock{}, exact{};
+};
+
 struct Faults {
     size_t timelessEvents = 0, unreadRules = 0, unknownZones = 0;
 };
@@ -141,8 +146,9 @@ private:
         if (icalcomponent_get_status(component) == ICAL_STATUS_CANCELLED) return;
         const WallClock& clock = first->clock ? *first->clock : phonesClock_;
         const Series series = eventSeries(component, *first, clock);
-        const WallTime end = endOfFirst(component, series, clock);
-        const auto times = series.timesBetween(wallTime(start_) - days(1) - (end - series.first), wallTime(end_) + days(1), effort_);
+        const Length length = lengthOf(component, series, clock);
+        const WallTime earliest = wallTime(start_) - days(1) - length.onTheClock - length.exact;
+        const auto times = series.timesBetween(earliest, wallTime(end_) + days(1), effort_);
         if (times.empty()) return;
 
         EKEvent event = withoutTimes(component);
@@ -152,7 +158,8 @@ private:
         bool isRepeated = false;
         for (const WallTime time : times) {
             event.startDate = clock.momentOf(time);
-            event.endDate = std::max(event.startDate, clock.momentOf(time + (end - series.first)));  // clocks may leap over the end
+            const Date end = clock.momentOf(time + length.onTheClock) + double(length.exact.count());
+            event.endDate = std::max(event.startDate, end);  // clocks may leap over it
             if (event.startDate >= end_ || (event.endDate <= start_ && event.startDate < start_)) continue;
             if (isRepeated && (effort_ -= effortToRepeat) <= 0) return;
             found.push_back(event);
@@ -174,18 +181,19 @@ private:
         return series;
     }
 
-    WallTime endOfFirst(icalcomponent* event, const Series& series, const WallClock& clock) {
-        Seconds length(0);
+    Length lengthOf(icalcomponent* event, const Series& series, const WallClock& clock) {
+        Length length;
         if (const auto end = timeIn(propertyOf(event, ICAL_DTEND_PROPERTY))) {
-            length = (end->isDay ? end->time : timeInSeries(*end, series, clock)) - series.first;
+            length.onTheClock = (end->isDay ? end->time : timeInSeries(*end, series, clock)) - series.first;
         } else if (icalproperty* written = propertyOf(event, ICAL_DURATION_PROPERTY)) {
             const icaldurationtype duration = icalproperty_get_duration(written);
             if (!duration.is_neg)
-                length = weeks(duration.weeks) + days(duration.days) + hours(duration.hours) + minutes(duration.minutes) +
-                         Seconds(duration.seconds);
+                length = {weeks(duration.weeks) + days(duration.days),
+                          hours(duration.hours) + minutes(duration.minutes) + Seconds(duration.seconds)};
         }
-        length = std::clamp(length, 0s, longestEvent);
-        return series.first + (series.takesWholeDays ? std::max(floor<days>(length), days(1)) : length);
+        for (Seconds* part : {&length.onTheClock, &length.exact}) *part = std::clamp(*part, 0s, longestEvent);
+        if (series.takesWholeDays) return {std::max(floor<days>(length.onTheClock + length.exact), days(1))};
+        return length;
     }
 
     // What a series says of its times: an event's, or the changes of a clock in a time zone.
