@@ -44,7 +44,7 @@ struct LinkReporter : NSObject, BXRConnectionListener, BXRDataItemListener {
 /// A phone that has never had calendars or contacts gets a few.
 static void giveSample(const std::string& name, const std::string& folder) {
     auto& files = NSFileManager::defaultManager();
-    if (files.exists(folder)) return;
+    if (files.attributes(folder)) return;  // also a link, which may lead to a network that is gone
     const auto sample = files.read(NSBundle::mainBundle().resourcePath + "/Simulator/" + name);
     Result<> given = sample ? files.makeFolder(folder) : sample.error();
     if (given) given = files.write(*sample, pathAppending(folder, name));

@@ -41,6 +41,9 @@ static void hideLog() {
     dup2(open("/dev/null", O_WRONLY | O_CLOEXEC), STDERR_FILENO);
 }
 
+/// A thread that looks for a file in a network that is gone never ends, and the others wait for it.
+constexpr unsigned secondsToTidyUp = 5;
+
 int runProgram(const std::string& name, const Options& options, const Job& start) {
     if (!options.log) hideLog();
     sigset_t signals;
@@ -72,7 +75,11 @@ int runProgram(const std::string& name, const Options& options, const Job& start
     watch->invalidate();
     close(arriving);
     process.end();
-    return end.status;
+    static int status;
+    status = end.status;
+    std::signal(SIGALRM, [](int) { _exit(status); });
+    alarm(secondsToTidyUp);
+    return status;
 }
 
 void endProgram(int status) {
