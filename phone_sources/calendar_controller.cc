@@ -10,6 +10,7 @@
 #include "platform/base/encoding.h"
 #include "platform/calendar/event_store.h"
 #include "platform/dispatch/with_answer.h"
+#include "platform/storage/folder_watch.h"
 #include "platform/system/application.h"
 #include "platform/system/bundle.h"
 #include "platform/system/notification_center.h"
@@ -130,7 +131,7 @@ static Result<std::vector<WatchEvent>> eventsOnThePhone(Date start, Date end) {
 
 void BXEAppleCalendarController::fetch(Date start, Date end, Fetched fetched) {
     EKEventStore::requestAccess([=](bool) {  // without it there are no events
-        Process::current().background->async(withAnswer([=] { return eventsOnThePhone(start, end); }, fetched));
+        queueForUsersFiles()->async(withAnswer([=] { return eventsOnThePhone(start, end); }, fetched));
     });
 }
 

@@ -4,6 +4,7 @@
 #include "messages/contacts/contact2.proto.h"
 #include "platform/base/text.h"
 #include "platform/dispatch/with_answer.h"
+#include "platform/storage/folder_watch.h"
 #include "watch_link/bluetooth/pairing_manager.h"
 #include "watch_link/data/mirrored_items.h"
 
@@ -59,7 +60,7 @@ void BXEContactsController::synchronise() {
         retry_.stop();
         mirrorItems("/contacts2/contact/", *records);
     });
-    Process::current().background->async(withAnswer([book = addressBook_] { return recordsOfAddressBook(*book); }, send));
+    queueForUsersFiles()->async(withAnswer([book = addressBook_] { return recordsOfAddressBook(*book); }, send));
 }
 
 }  // namespace dulm

@@ -320,6 +320,22 @@ TEST_F(PhoneSources, NoExceptionEndsTheWatchsPartInWhatThePhoneHas) {
     EXPECT_THAT(contacts(), ElementsAre(HasSubstr("Ben")));
 }
 
+/// Whoever reads behind a link to a network that is gone waits for good.
+TEST_F(PhoneSources, FilesThatNeverAnswerHoldUpNothingElse) {
+    keep(EKEventStore::folder(), "a.ics", "BEGIN:VCALENDAR\nEND:VCALENDAR\n");
+    NSFileManager::defaultManager().setReadFault([isBack = std::make_shared<Semaphore>()](const std::string& path) {
+        if (path.ends_with("/a.ics")) isBack->wait();
+        return 0;
+    });
+    const auto calendar = make<BXEAppleCalendarController>();
+    for (int i = 0; i < 2 * Queue::mostSideBySide; ++i) calendar->fetchCalendarEventsIfNecessary();
+    bool isDone = false;
+    world.run();
+    Process::current().background->async([&] { isDone = true; });
+    world.run();
+    EXPECT_TRUE(isDone);
+}
+
 TEST_F(PhoneSources, DictatedWordsCanAddNoHeaderAndNoRecipient) {
     auto& mail = BXEZirpoService::sharedInstance();
     const auto send = [&](const std::string& address, const std::string& name, const std::string& subject) {

@@ -7,6 +7,13 @@
 
 namespace dulm {
 
+const QueueRef& queueForUsersFiles() {
+    struct Readers : NSObject {
+        const QueueRef queue = make<Queue>(Queue::Concurrent, "users' files", Process::current());
+    };
+    return shared<Readers>().queue;
+}
+
 FolderWatch::FolderWatch(std::string folder, Job changed)
     : folder_(std::move(folder)), changed_(std::move(changed)), news_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {}
 
@@ -31,13 +38,13 @@ void FolderWatch::lookAtFolder() {
 void FolderWatch::hear() {
     std::array<char, 4096> events;
     while (read(news_, events.data(), events.size()) > 0) {}
-    const auto look = [self = strong(this)] { self->lookAtFolder(); };  // it may lead to a disk that sleeps, or to a network that is gone
+    const auto look = [self = strong(this)] { self->lookAtFolder(); };
     const auto tell = weakly(this, [this](const Result<>&) {
         const Duration now = Process::current().engine.now();
         if (now - std::exchange(heardAt_, now) >= pauses.longest) soon_.stop();
         soon_.later(mainQueue(), weakly(this, [this] { changed_(); }));
     });
-    Process::current().background->async(withAnswer(look, tell));
+    queueForUsersFiles()->async(withAnswer(look, tell));
 }
 
 }  // namespace dulm

@@ -4,6 +4,9 @@
 
 namespace dulm {
 
+/// Where the user's own files are looked at: behind a link there may be a network that is gone, and whoever looks there waits for good.
+const QueueRef& queueForUsersFiles();
+
 /// Calls `changed` on the main thread a moment after files in a folder have come, gone, been written or unlocked, for as long as somebody
 /// keeps it. While they change without end, it does so ever more rarely. The folder itself may come later. Waiting costs nothing; a system
 /// that can't watch any more files tells nothing. May be made on any thread.

@@ -223,7 +223,7 @@ void ABAddressBook::registerExternalChangeCallback(const Job& changed) {
     center.addObserver(this, filesHaveChanged, nullptr, [changed](auto&) { changed(); });
     center.addObserver(this, UIApplicationWillEnterForegroundNotification, nullptr, [this, changed](auto&) {
         const auto hasChanged = [book = strong(this)] { return book->stateWhenRead_ != stateOfBook(); };
-        Process::current().background->async(withAnswer(hasChanged, [changed](const Result<bool>& answer) {
+        queueForUsersFiles()->async(withAnswer(hasChanged, [changed](const Result<bool>& answer) {
             if (answer.valueOr(true)) changed();
         }));
     });

@@ -14,6 +14,7 @@
 #include "phone_sources/mail.h"
 #include "platform/base/encoding.h"
 #include "platform/dispatch/with_answer.h"
+#include "platform/storage/folder_watch.h"
 #include "platform/storage/json.h"
 #include "platform/system/notification_center.h"
 #include "platform/text/time_zone.h"
@@ -87,7 +88,7 @@ void showChosenCalendar(const std::shared_ptr<OBRAgendaAction>& agenda, const Jo
     if (choice == CalendarChoice::Phone || choice == CalendarChoice::None) agenda->agendaArray().removeAll();
     if (choice != CalendarChoice::Phone || EKEventStore::authorizationStatus() != Permissions::Authorized) return done();
     const auto find = [query = agenda->query()] { return agendaItemsMatchingCalendarQuery(*make<EKEventStore>(), *query); };
-    Process::current().background->async(withAnswer(find, [agenda, done](const auto& items) {
+    queueForUsersFiles()->async(withAnswer(find, [agenda, done](const auto& items) {
         if (!items) logError("The calendar can't be read for the watch's agenda: %@", items.error());
         agenda->setAgendaArray(items.valueOr({}));
         done();

@@ -16,6 +16,7 @@
 #include "messages/usage_log/session.proto.h"
 #include "platform/base/encoding.h"
 #include "platform/location/location_service.h"
+#include "platform/storage/folder_watch.h"
 #include "platform/url/cookie.h"
 #include "simulator/watch/apps/apps.h"
 #include "simulator/watch/apps/voice.h"
@@ -412,7 +413,7 @@ TEST_F(Relay, ReadsTheCalendarForAnAnswerThoughTheServiceHangsUpMeanwhile) {
     speech->results->structuredResult()->actionV2Array().add(action);
     Semaphore isFree;
     const auto askWhileTheCalendarIsBusy = [&] {
-        for (int i = 0; i < Queue::mostSideBySide; ++i) Process::current().background->async([&] { isFree.wait(); });
+        for (int i = 0; i < Queue::mostSideBySide; ++i) queueForUsersFiles()->async([&] { isFree.wait(); });
         ask();
         EXPECT_THAT(replies(), Not(Contains(HasSubstr("SearchResults"))));
         EXPECT_EQ(backgroundTasks(), 1U);
