@@ -33,32 +33,43 @@ static bool saysAnything(const WebNode& node) {
             std::any_of(node.children.begin(), node.children.end(), [](const WebNode* child) { return saysAnything(*child); }));
 }
 
-/// Such as "share" of "https://a.test/share?x=1", and "a.test" of "https://a.test/".
+/// Such as "share" of "https://a.test/share?x=1", "a.test" of "https://a.test/", and "page=2" of "?page=2".
 static std::string nameOfAddress(std::string address) {
-    if (address.find('#') != address.npos || address.starts_with("javascript:")) return "";
+    constexpr size_t longest = 30;  // more is a key rather than a name
+    if (address.empty() || address.find('#') != address.npos || address.starts_with("javascript:")) return "";
+    if (address[0] == '?') address.erase(0, 1);
     address.resize(std::min(address.find('?'), address.size()));
+    if (address.find_first_not_of("./") == address.npos) return "Home";
     while (address.ends_with('/')) address.pop_back();
-    return address.empty() ? "Home" : address.substr(address.rfind('/') + 1);
+    address.erase(0, address.rfind('/') + 1);
+    return address.size() > longest ? "Link" : address;
 }
 
-std::string nameOfLink(const WebNode& link) {
+std::string nameOfLink(const WebNode& link, bool alsoByAddress) {
     const std::string* address = link.attribute("href");
     if (!address || address->starts_with('#') || saysAnything(link)) return "";  // manuals have marks to link to beside each heading
-    const bool isEmpty = link.children.empty();                                  // it may show a picture of its sheet's
+    const bool isEmpty = std::all_of(link.children.begin(), link.children.end(), [](const WebNode* part) {
+        return part->isText() && withoutExtraSpace(part->text).empty();
+    });  // it may show a picture of its sheet's, or is the rest of one without an end
     std::string name = link.attributeOr("aria-label", isEmpty ? "" : link.attributeOr("title"));
     WebDocument::visit(const_cast<WebNode&>(link), [&](const WebNode& part) {
         if (name.empty()) name = part.tag == "title" ? part.textContent() : part.attributeOr("aria-label", part.attributeOr("title"));
         return name.empty();
     });
     name = withoutExtraSpace(name);
-    return name.empty() && !isEmpty ? nameOfAddress(trim(*address)) : name;
+    return name.empty() && !isEmpty && alsoByAddress ? nameOfAddress(trim(*address)) : name;
 }
 
 namespace {
 
 class HtmlWriter {
 public:
-    explicit HtmlWriter(SheetRoom& room) : room_(room) {}
+    HtmlWriter(const WebNode& root, SheetRoom& room) : room_(room) {
+        WebDocument::visit(const_cast<WebNode&>(root), [&](const WebNode& node) {
+            if (node.tag == "a" && saysAnything(node)) named_.insert(node.attributeOr("href"));
+            return true;
+        });
+    }
 
     void write(const WebNode& node, int64_t numberInList = 0) {
         static const std::set<std::string, std::less<>> neverShows{
@@ -68,7 +79,7 @@ public:
         const bool isSwitchedOff = node.tag == "link" && node.attribute("disabled");  // a sheet for another taste
         if (neverShows.contains(node.tag) || isSwitchedOff) return;
         html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
-        if (node.tag == "a") nameOfLink_ = nameOfLink(node);
+        if (node.tag == "a") nameOfLink_ = nameOfLink(node, !named_.contains(node.attributeOr("href")));
         if (node.tag == "img" && !nameOfLink_.empty()) writeAttribute("alt", std::exchange(nameOfLink_, ""));  // before an empty one
         for (const auto& [name, value] : node.attributes)
             if (name != idAttribute && !name.starts_with("on")) writeAttribute(name, value);
@@ -108,13 +119,14 @@ private:
     }
 
     SheetRoom& room_;
-    std::string nameOfLink_;  // while nothing in it has taken that
+    std::set<std::string> named_;  // addresses, by links that say something: pictures beside these need no words
+    std::string nameOfLink_;       // while nothing in it has taken that
 };
 
 }  // namespace
 
 std::string htmlForEngine(const WebNode& root, SheetRoom& room) {
-    HtmlWriter writer(room);
+    HtmlWriter writer(root, room);
     writer.write(root);
     return std::move(writer.html);
 }

@@ -131,11 +131,15 @@ private:
         return "background-color: any(" + words + ")" + background.substr(end);
     }
 
-    /// The engine reads no sum, such as "calc(1.3rem + .6vw)". On a phone, its first part comes close.
+    /// The engine reads no sum, such as "calc(1.3rem + .6vw)". On a phone, its first part that doesn't go by the screen comes close.
     static std::string fontSizeIn(const std::string& text) {
-        const size_t begin = text.find('(') + 1, end = text.find_first_of(" ,)", begin);
-        const bool beginsWithLength = begin > 0 && end != text.npos && (std::isdigit(uint8_t(text[begin])) || text[begin] == '.');
-        return beginsWithLength ? "font-size:" + text.substr(begin, end - begin) : text;
+        const size_t open = text.find('('), close = text.rfind(')');
+        if (open == text.npos || close == text.npos) return text;
+        for (const std::string& part : split(replaceAll(text.substr(open + 1, close - open - 1), ",", " "), " ")) {
+            const bool isInPoints = part.ends_with("px") && realFromText(part) > 6;  // few are added to a size, or taken from it
+            if (isInPoints || part.ends_with("em") || part.ends_with('%')) return "font-size:" + part + text.substr(close + 1);
+        }
+        return text;
     }
 
     void skipBlock() {
