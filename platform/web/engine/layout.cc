@@ -80,6 +80,7 @@ public:
         document_ = litehtml::document::createFromUTF8(html.c_str(), this, &styles_);
         if (document_ && document_->root()) {
             document_->render(int(view_.width));
+            places_.clearFieldsOfLabels(*page);
             settlePage(*document_->root());
             size_ = {double(document_->width()), double(document_->height())};
         }

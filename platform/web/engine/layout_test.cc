@@ -35,6 +35,8 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<p id=a style='display:flex'>One<p id=b style='display:grid'>Two", isBelow},
         {"<nav style='display:flex'><a id=a>Home</a><a id=b>About</a></nav>", [](auto& a, auto& b) { return b.x > a.maxX() + 3; }},
         {"<div style='display:flex'><i id=a>Mail</i><input id=b style='width:1%'></div>", [](auto&, auto& b) { return b.width > 100; }},
+        {"<div style='display:flex'><i id=a>@</i><div style='width:1%'><input id=b style='width:100%'></div></div>",
+         [](auto&, auto& b) { return b.width > 100; }},
         {"<div id=a style='display:flex'><form id=b style='width:100%;margin:0 20px'>In</form></div>",
          [](auto& a, auto& b) { return b.maxX() == a.maxX() - 20; }},
         {"<div id=a>In<input id=b style='width:100%;padding:30px'></div>", [](auto& a, auto& b) { return b.maxX() <= a.maxX(); }},
@@ -86,18 +88,39 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
 }
 
 /// Else it would lie on what somebody types.
-TEST(PageLayout, LetsAFieldSayTheLabelThatLiesInIt) {
+TEST(PageLayout, LetsNoLabelLieOnWhatAFieldSays) {
     SimulatedWorld world;
     WebResources none;
-    const auto placesOn = [&](const std::string& html) {
-        const auto page = std::make_shared<WebDocument>("<div style='position:relative'>" + html);
-        return WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none)->placesIn({0, 0, 320, 480});
+    const auto layoutOf = [&](const std::string& html) {
+        const auto page = std::make_shared<WebDocument>("<p>Sign in</p><div style='position:relative'>" + html);
+        return WebLayout::make(page, NSURL::fromString("https://a.test/"), {320, 480}, none);
     };
-    const auto inside = placesOn("<input id=who><label for=who style='position:absolute;top:8px;left:12px'>Email</label>");
-    ASSERT_EQ(inside.size(), 1u);
-    EXPECT_EQ(inside[0].text, "Email");
-    EXPECT_EQ(placesOn("<input id=who><label for=who>Email</label>").size(), 2u);
-    EXPECT_EQ(placesOn("<label for=who>Email <input id=who></label>").size(), 2u);
+    const auto placesOn = [&](const std::string& html) { return layoutOf(html)->placesIn({0, 0, 320, 480}); };
+    const std::string label = "<label for=who style='position:absolute;top:8px;left:12px'>Email</label>";
+    const auto inside = placesOn("<input id=who>" + label);
+    ASSERT_EQ(inside.size(), 2u);
+    EXPECT_EQ(inside[1].text, "Email");
+    EXPECT_EQ(placesOn("<input id=who><label for=who>Email</label>").size(), 3u);
+    EXPECT_EQ(placesOn("<label for=who>Email <input id=who></label>").size(), 3u);
+
+    for (const char* field : {"<input id=who value=Ada>", "<select id=who><option>Ada</select>", "<textarea id=who>Ada</textarea>"}) {
+        const auto layout = layoutOf(field + label);
+        const auto places = layout->placesIn({0, 0, 320, 480});
+        ASSERT_EQ(places.size(), 2u) << field;  // the label is no place for taps: it may lie above another field
+        const auto hasInk = [&](int from, int to) {
+            CGContext context({320, 480});
+            context.fill(CGRect(0, 0, 320, 480), UIColor::whiteColor());
+            layout->draw(context, {0, 0, 320, 480});
+            const auto picture = context.image()->bitmap();
+            for (int y = from; y < to; ++y)
+                for (int x = 12; x < 50; ++x)
+                    if ((picture->at(x, y) & 0xffffff) != 0xffffff) return true;
+            return false;
+        };
+        const int top = int(places[1].rects[0].y), middle = int(places[1].rects[0].center().y);
+        EXPECT_TRUE(hasInk(top - 20, middle)) << field;
+        EXPECT_FALSE(hasInk(middle - 5, middle + 8)) << field;
+    }
 }
 
 /// In the corner of a page's first text.

@@ -85,7 +85,8 @@ static void fitScreen(const ElementStyle& style) {
     const bool isInFlow = style.display == litehtml::display_block && style.element.get_float() == litehtml::float_none &&
                           style.position != litehtml::element_position_absolute;
     const bool fills = isInFlow && isShare(style.width) && style.width.val() == 100;  // and its margins would stand out
-    if (fills || isUnknown("width", style.width) || isLonger(style.width, screen.width)) style.width.predef(0);
+    const bool wouldGrow = isArranged(style) && isShare(style.width) && style.width.val() == 1;
+    if (fills || wouldGrow || isUnknown("width", style.width) || isLonger(style.width, screen.width)) style.width.predef(0);
     if (isLonger(style.minWidth, screen.width)) style.minWidth = 0;
     if (isUnknown("max-width", style.maxWidth)) style.maxWidth.predef(0);
     if (style.position == litehtml::element_position_absolute) return;  // it may be out of sight on purpose

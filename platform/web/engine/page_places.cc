@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <set>
 
+#include "platform/web/engine/form.h"
 #include "platform/web/engine/page_elements.h"
 #include "platform/web/engine/page_html.h"
+#include "platform/web/engine/page_painter.h"
 
 namespace dulm {
 
@@ -21,28 +23,38 @@ bool PagePlaces::isShown(const WebNode& node) const {
     return true;
 }
 
-/// Some lie in their field, and make way as soon as one types: by scripts, or rules that the engine doesn't know.
-void PagePlaces::hideLabelsInFields(WebDocument& page) {
+/// Some lie in their field, and make way for what it says: by scripts, or rules that the engine doesn't know. An empty one says its label.
+void PagePlaces::clearFieldsOfLabels(WebDocument& page) {
     std::map<std::string, const WebNode*> fields;
     std::vector<const WebNode*> labels;
     WebDocument::visit(page.root(), [&](const WebNode& node) {
-        if (kindOfControl(node) == WebControl::Line && node.attribute("id")) fields.emplace(*node.attribute("id"), &node);
+        const WebControl kind = kindOfControl(node);
+        const bool isField = kind == WebControl::Line || kind == WebControl::List || kind == WebControl::Text;
+        if (isField && node.attribute("id")) fields.emplace(*node.attribute("id"), &node);
         if (node.tag == "label" && node.attribute("for")) labels.push_back(&node);
         return true;
     });
     for (const WebNode* label : labels) {
-        const auto field = fields.find(*label->attribute("for"));
-        const bool isPlaced = isShown(*label) && elements_[label->id]->get_element_position() == litehtml::element_position_absolute;
-        if (!isPlaced || field == fields.end() || !isShown(*field->second)) continue;
-        const auto places = placesOf(*label), around = placesOf(*field->second);
-        if (places.empty() || !around[0].contains(places[0].center())) continue;
-        elements_[label->id]->skip(true);
-        hiddenLabels_[field->second->id] = label->id;
+        const auto found = fields.find(*label->attribute("for"));
+        auto& element = elements_[label->id];
+        const bool isPlaced = isShown(*label) && element->get_element_position() == litehtml::element_position_absolute;
+        if (!isPlaced || found == fields.end() || !isShown(*found->second)) continue;
+        const WebNode& field = *found->second;
+        const auto places = placesOf(*label), around = placesOf(field);
+        if (places.empty() || places[0].height <= 1 || !around[0].contains(places[0].center())) continue;
+        const WebControl kind = kindOfControl(field);
+        if (kind == WebControl::Line && valueOfField(field).empty()) {
+            element->skip(true);
+            labelsOfEmpty_[field.id] = label->id;
+            continue;
+        }
+        const double text = kind == WebControl::Text ? around[0].y : around[0].center().y - PagePainter::standardFontSize / 2;
+        element->get_position().y -= std::max(element->get_placement().y + element->line_height() - int(text), 0);
+        element = nullptr;  // where it stands now, a tap may be for another field
     }
 }
 
 void PagePlaces::find(WebDocument& page) {
-    hideLabelsInFields(page);
     holdText_.assign(elements_.size(), Unknown);
     WebDocument::visit(page.root(), [&](const WebNode& node) {
         const bool isText = !node.isText() && holdsText(node);
@@ -93,7 +105,7 @@ WebLayout::Place PagePlaces::placeFrom(const Spot& spot, WebDocument& page, size
     const litehtml::web_color ink = element.get_color("color", true, litehtml::web_color(0, 0, 0));
     place.textColor = UIColor::colorWithRed(ink.red / 255.0, ink.green / 255.0, ink.blue / 255.0, ink.alpha / 255.0);
     place.fontSize = element.get_font_size();
-    if (const auto hidden = hiddenLabels_.find(node.id); hidden != hiddenLabels_.end())
+    if (const auto hidden = labelsOfEmpty_.find(node.id); hidden != labelsOfEmpty_.end())
         place.text = page.node(hidden->second)->textContent();
     if (place.kind == Place::Link) place.text = nameOfLink(node);
     if (place.kind != Place::Control && place.text.empty()) gatherText(node, place.kind, letters, place.text);

@@ -11,7 +11,9 @@ class PagePlaces {
 public:
     explicit PagePlaces(size_t nodes) : elements_(nodes) {}
     void add(const WebNode& node, std::shared_ptr<litehtml::element> element) { elements_[node.id] = std::move(element); }
-    void find(WebDocument& page);  // once everything has its place
+    // Once everything has its place
+    void clearFieldsOfLabels(WebDocument& page);
+    void find(WebDocument& page);
 
     std::vector<CGRect> placesOf(const WebNode& node) const;
     std::vector<WebLayout::Place> placesIn(const CGRect& part, WebDocument& page) const;
@@ -26,7 +28,6 @@ private:
     };
     enum HoldsText : uint8_t { Unknown, Yes, No };
 
-    void hideLabelsInFields(WebDocument& page);
     bool isShown(const WebNode& node) const;
     bool holdsText(const WebNode& node);
     Place placeFrom(const Spot& spot, WebDocument& page, size_t& letters) const;
@@ -35,7 +36,7 @@ private:
     std::vector<std::shared_ptr<litehtml::element>> elements_;  // by node
     std::vector<HoldsText> holdText_;                           // by node
     std::vector<Spot> spots_;                                   // in the order of the page
-    std::map<uint32_t, uint32_t> hiddenLabels_;                 // by the fields that say them
+    std::map<uint32_t, uint32_t> labelsOfEmpty_;                // by the fields that say them
 };
 
 }  // namespace dulm
