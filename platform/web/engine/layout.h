@@ -52,7 +52,7 @@ public:
         enum Kind { Text, Link, Label, Control } kind;
         WebNode* node;
         std::vector<CGRect> rects;  // none is empty; one for each line of a link or a label
-        std::string text;           // without that of texts inside that are places of their own; of a field its label, if that lies in it
+        std::string text;           // without that of texts inside that are places of their own; of an empty field the label in it
         UIColor textColor = UIColor::blackColor();
         double fontSize = 16;
     };
