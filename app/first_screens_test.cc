@@ -98,6 +98,25 @@ TEST(PairingFlow, AnImpatientTapOnAWatchGivesNothingUp) {
     EXPECT_TRUE(world.user.find("Pairing…"));
 }
 
+/// Who does so wants none of those that come up there.
+TEST(PairingFlow, AnImpatientTapOnAnotherWatchChoosesNone) {
+    ApplicationWorld world;
+    world.addWatch();
+    world.addWatch("other", "22");
+    world.launch();
+    ASSERT_TRUE(world.sees("watch 3141") && world.sees("other 3232"));
+    world.air->setReachable("watch", false);
+    ASSERT_TRUE(world.tap("watch 3141"));
+    ASSERT_TRUE(world.sees("Choose another watch"));
+    world.run(1s);
+    const CGPoint place = User::middleOf(*world.user.find("Choose another watch"));
+    for (int tap = 0; tap < 2; ++tap) {
+        world.user.tap(place);
+        world.run(300ms);
+    }
+    EXPECT_TRUE(world.user.find("Choose your watch"));
+}
+
 TEST(PairingFlow, TakesTheSameTapAgainWhileMoreWatchesAreFound) {
     ApplicationWorld world;
     world.addWatch();

@@ -92,7 +92,9 @@ void JEUPairingFlowViewController::pairingManagerDidRestart(BXRPairingManager&) 
 }
 
 void JEUPairingFlowViewController::chooseAnew() {
-    if (step_ != Step::Gone) manager_->startScanIfNecessaryAndReady();
+    if (step_ == Step::Gone) return;
+    ignoreSecondTap();  // a watch comes up where "Choose another watch" was
+    manager_->startScanIfNecessaryAndReady();
 }
 
 // Pairing
