@@ -106,41 +106,84 @@ TEST(RemovedAccount, LeavesNothing) {
     }
 }
 
-TEST(RemovedAccount, StillTellsWhatItsUserSaidLast) {
-    for (const bool hasNetwork : {true, false}) {
-        SCOPED_TRACE(hasNetwork);
-        ApplicationWorld world;
+/// She has agreed to everything.
+struct AgreedPhone : ApplicationWorld {
+    AgreedPhone() {
         LocationService::current().setAuthorization(kCLAuthorizationStatusAuthorizedAlways);
-        ASSERT_TRUE(world.launchAndPair());
-        const auto& ada = services::sampleUser();
-        const auto account = world.signIn(ada);
-        const auto locations = [&] { return world.services.get<services::LocationService>(); };
-        const auto assistant = [&] { return world.services.get<services::AssistantService>(); };
+        EXPECT_TRUE(launchAndPair());
+        const auto account = signIn(ada);
         account->setOptedInToVey(true);
         JEULocationManager::sharedLocationManager().optUserIn();
-        world.run(1min);
-        ASSERT_TRUE(locations()->hasHistory(ada));
-        ASSERT_TRUE(locations()->isReporting(ada));
-        ASSERT_TRUE(assistant()->isOptedIn(ada));
-        const auto revoked = [&] { return world.accountsService()->report()["revocations"].int64(); };
-        const auto before = revoked();
-
-        if (!hasNetwork) PhoneNetwork::current().setFlags(0);
-        locations()->misbehave({.times = 3});
-        assistant()->misbehave({.times = 3});
+        run(1min);
+        EXPECT_EQ(known(), (std::vector{true, true, true}));
+        revokedBefore = revoked();
+    }
+    std::vector<bool> known() {
+        const auto locations = services.get<services::LocationService>();
+        return {locations->hasHistory(ada), locations->isReporting(ada), services.get<services::AssistantService>()->isOptedIn(ada)};
+    }
+    int64_t revoked() { return accountsService()->report()["revocations"].int64(); }
+    void refuse(int times) {
+        const auto tell = [times](auto service) {
+            service->behave();
+            if (times > 0) service->misbehave({.times = times});
+        };
+        tell(services.get<services::LocationService>());
+        tell(services.get<services::AssistantService>());
+    }
+    void sayNoAndLeave() {
+        const auto account = JEUAccount::currentAccount();
         for (const JEUDecision decision : allDecisions) account->decide(decision, false);
         const auto& service = serviceInstance<JEUAuthService>()->ssoService;
         service->forgetIdentity(account->identity());
         EXPECT_EQ(serviceInstance<JEUAccountsController>()->count(), 0U);
         EXPECT_TRUE(service->identities().empty());
-        world.run(10s);
-        EXPECT_EQ(revoked(), before);
+    }
+
+    const services::User& ada = services::sampleUser();
+    int64_t revokedBefore = 0;
+};
+
+TEST(RemovedAccount, StillTellsWhatItsUserSaidLast) {
+    enum Trouble { BusyServices, NoNetwork, Kill };
+    for (const Trouble trouble : {BusyServices, NoNetwork, Kill}) {
+        SCOPED_TRACE(trouble);
+        AgreedPhone world;
+        if (trouble == BusyServices)
+            world.refuse(3);
+        else
+            world.network->failOn("http", NSURLErrorNotConnectedToInternet);
+        world.sayNoAndLeave();
+        world.run(trouble == NoNetwork ? Duration(72h) : 10s);
+        EXPECT_EQ(world.revoked(), world.revokedBefore);
+        if (trouble == Kill) {
+            world.phone->kill();
+            world.restartPhone();
+            world.launch();
+        }
+        world.network->on("http", [&](const ServerRequest& request) { return world.services.answer(request); });
         PhoneNetwork::current().setFlags(kSCNetworkReachabilityFlagsReachable);
+        world.run(1h);
+        EXPECT_EQ(world.known(), (std::vector{false, false, false}));
+        EXPECT_EQ(world.revoked(), world.revokedBefore + 1);
+    }
+}
+
+TEST(RemovedAccount, WhoComesBackFindsTheirLastWordsHeeded) {
+    for (const bool changesMind : {false, true}) {
+        SCOPED_TRACE(changesMind);
+        AgreedPhone world;
+        world.refuse(1000);
+        world.sayNoAndLeave();
         world.run(10min);
-        EXPECT_FALSE(locations()->hasHistory(ada));
-        EXPECT_FALSE(locations()->isReporting(ada));
-        EXPECT_FALSE(assistant()->isOptedIn(ada));
-        EXPECT_EQ(revoked(), before + 1);
+        const auto account = world.signIn(world.ada);
+        if (changesMind) account->setOptedInToVey(true);
+        world.refuse(0);
+        world.run(2h);
+        EXPECT_EQ(world.known(), (std::vector{false, false, changesMind}));
+        EXPECT_EQ(account->isOptedInToVey(), changesMind);
+        EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory) || account->hasAgreedTo(JEUDecision::LocationReporting));
+        EXPECT_EQ(world.revoked(), world.revokedBefore + 1);
     }
 }
 

@@ -2,19 +2,21 @@
 #include "platform/base/retry.h"
 #include "sso/configuration.h"
 #include "sso/identity.h"
+#include "sso/oauth2/errors.h"
 
 namespace dulm {
 
-/// Who has to tell a server something for a user that leaves this phone sets `shared<SSOLastWords>().of`. It is asked on the main thread,
-/// while the user is still known there, and gets an identity that signs until all has been heard. Each word is told again until then.
+/// What a server is still to hear for a user that leaves this phone. Who has to tell it sets both in `shared<SSOLastWords>()`, before the
+/// service is made. Called on the main thread.
 struct SSOLastWords : NSObject {
-    using Word = std::function<void(ErrorCallback heard)>;
-    std::function<std::vector<Word>(const SSOIdentity::Ref& leaver)> of;
+    /// Asked while the user is still known there. They lie in the keychain until they are heard, so they have no blanks.
+    std::function<std::vector<std::string>(const std::string& userID)> of;
+    /// Each is told again until it was heard, also after a new start. The leaver signs.
+    std::function<void(const std::string& word, const SSOIdentity::Ref& leaver, ErrorCallback heard)> tell;
 };
 
 /// The refresh tokens of accounts that have left this phone, until the server has taken them back. The user doesn't wait for that: they lie
-/// in the keychain, and are sent when the server can be reached, after a new start, too. The user's last words go first, as long as the
-/// program runs. Main thread.
+/// in the keychain, and are sent when the server can be reached, after a new start, too. The user's last words go first. Main thread.
 class SSORevocations : public NSObject {
 public:
     using Forget = std::function<void(const std::string& userID, const std::string& token)>;
@@ -22,27 +24,32 @@ public:
     /// removed.
     SSORevocations(std::shared_ptr<SSOConfiguration> configuration, Forget finishForgetting)
         : configuration_(std::move(configuration)), finishForgetting_(std::move(finishForgetting)) {}
-    void revoke(const std::string& token, const std::string& userID, const SSOIdentity::Ref& leaver);
+    void revoke(const std::string& token, const std::string& userID);
+    /// What nobody has heard yet, for a user who has come back and says it again.
+    std::vector<std::string> takeLastWords(const std::string& userID);
 
 private:
-    struct LastWords {
-        std::vector<SSOLastWords::Word> words;
-        int triesLeft = 50;  // about a day
+    struct Order {  // a line in the keychain; older versions kept no words, and still older ones no ID
+        std::string token, userID;
+        int64_t triesLeft = 50;  // about a day, if somebody answers
+        std::vector<std::string> words;
+
+        static Order from(const std::string& line);
+        std::string line() const;
     };
 
     void didMake() override;
     bool takeFormer();
     void save();
-    void sendNext();
-    void wasHeard(const std::string& order, const NSError& error);
-    void wasAnswered(const std::string& order, const NSError& error);
-    void tryAgainLater(const std::string& order);
+    void sendNext();  // the first; it stays there until it was answered
+    void wasHeard(const std::string& token, const NSError& error);
+    void wasAnswered(const NSError& error);
+    void tryAgainLater();
 
     const std::shared_ptr<SSOConfiguration> configuration_;
     const Forget finishForgetting_;
-    std::vector<std::string> orders_;             // "token userID"; older versions kept no ID
-    std::map<std::string, LastWords> lastWords_;  // by order
-    bool knowsFormer_ = false;                    // those in the keychain from before this launch
+    std::vector<Order> orders_;
+    bool knowsFormer_ = false;  // those in the keychain from before this launch
     bool isSending_ = false;
     Retry retry_{Retry::service}, saving_{Retry::disk};
 };

@@ -210,10 +210,8 @@ void SSOService::forgetIdentity(const SSOIdentity::Ref& forgotten, ErrorCallback
     if (!identity || identity->userID().empty()) return answer({});
     removeCachedAuthorizersForIdentity(*identity);
     const std::string token = identity->refreshToken();
-    const auto leaver = make<SSOIdentityPrivate>(configuration, identity->keychainItem().value_or(Dictionary()));
     // First, so that a new start knows what was to be done. Its answer can only come later.
-    mainQueue()->perform(
-        [self = strong(this), token, leaver, userID = identity->userID()] { self->revocations_->revoke(token, userID, leaver); });
+    mainQueue()->perform([self = strong(this), token, userID = identity->userID()] { self->revocations_->revoke(token, userID); });
     ListChange change;
     const auto removed = removeForgottenIdentity(*identity, token, change);
     identity->setAuth(nullptr);
@@ -221,6 +219,8 @@ void SSOService::forgetIdentity(const SSOIdentity::Ref& forgotten, ErrorCallback
     if (!removed) mainQueue()->perform([self = strong(this), identity, token] { self->forgetAgainLater(identity, token); });
     answer(removed.error());
 }
+
+std::vector<std::string> SSOService::takeLastWords(const std::string& userID) { return revocations_->takeLastWords(userID); }
 
 /// The program has ended before the keychain had let go of somebody, or before all had heard of it, or only before the server had answered.
 void SSOService::finishForgetting(const std::string& userID, const std::string& forgottenToken) {
@@ -389,10 +389,11 @@ void SSOService::accessTokenRefreshed(const NSNotification& notification) {
 
 SSOIdentity::Ref SSOService::refusedIdentity(const NSNotification& refreshFailed) {
     if (stringForKey(refreshFailed.userInfo, kBVKOAuth2ErrorMessageKey) != kBVKOAuth2InvalidGrant) return nullptr;
-    if (const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(refreshFailed.object)) return authorization->identity();
-    for (auto& entry : snapshot())
-        if (refreshFailed.object && entry.second->auth() == refreshFailed.object) return entry.second;
-    return nullptr;  // the user has signed in again since
+    const auto authorization = std::dynamic_pointer_cast<SSOAuthorization>(refreshFailed.object);
+    for (auto& [userID, listed] : snapshot())
+        if (authorization ? authorization->identity() == listed : refreshFailed.object && listed->auth() == refreshFailed.object)
+            return listed;
+    return nullptr;  // the user has left, and perhaps signed in again since
 }
 
 void SSOService::accessTokenRefreshFailed(const NSNotification& notification) {

@@ -4,35 +4,60 @@
 #include "assistant/client/tarnwell_client.h"
 #include "location_reporting/manager/manager_protocol.h"
 #include "location_reporting/server/connection.h"
+#include "messages/assistant/configuration.proto.h"
 #include "sso/revocations.h"
 
 namespace dulm {
 
-static std::vector<SSOLastWords::Word> lastWordsOf(const SSOIdentity::Ref& leaver) {
-    const auto account = serviceInstance<JEUAccountsController>()->accountForIdentityID(leaver->userID());
-    if (!account || account->isRefused()) return {};
-    const auto hasToSayNo = [&](JEUDecision decision) { return account->isUntold(decision) && !account->hasAgreedTo(decision); };
-    const auto signer = make<SSOAuthorizationImpl>(leaver, JEUAuthService::allScopes());
-    std::vector<SSOLastWords::Word> words;
-    if (hasToSayNo(JEUDecision::VeyCards))
-        words.push_back([signer](const ErrorCallback& heard) {
-            const auto payload = make<HXBRequestPayload>();
-            payload->configurationQuery()->setOptInToTarnwell(false);
-            make<JEUTarnwellClient>(nullptr, signer)->sendTarnwellRequestWithPayload(*payload, [heard](auto& response) {
-                heard(response.error());
-            });
-        });
+// Those about locations name the phone, too, as in "history:7". The keychain keeps them.
+constexpr const char *cards = "cards", *reporting = "reporting", *history = "history";
+constexpr std::pair<const char*, JEUDecision> decisionsByWord[] = {
+    {cards, JEUDecision::VeyCards}, {reporting, JEUDecision::LocationReporting}, {history, JEUDecision::LocationHistory}};
 
-    const bool endsHistory = hasToSayNo(JEUDecision::LocationHistory);
+static std::vector<std::string> lastWordsOf(const std::string& userID) {
+    const auto account = serviceInstance<JEUAccountsController>()->accountForIdentityID(userID);
+    if (!account || account->isRefused()) return {};
     const auto library = serviceForProtocol<ULRManagerProtocol>();
-    if (!library || (!endsHistory && !hasToSayNo(JEUDecision::LocationReporting))) return words;
-    if (const auto deviceID = library->currentDeviceIDForSSOIdentity(account->identity()))
-        words.push_back([signer, endsHistory, deviceID = *deviceID](const ErrorCallback& heard) {
-            ULRConnection::switchOff(deviceID, endsHistory, signer, heard);
-        });
+    std::vector<std::string> words;
+    for (const auto& [word, decision] : decisionsByWord) {
+        if (!account->isUntold(decision) || account->hasAgreedTo(decision)) continue;
+        if (decision == JEUDecision::VeyCards) words.push_back(word);
+        if (decision == JEUDecision::VeyCards || !library) continue;
+        if (const auto phone = library->currentDeviceIDForSSOIdentity(account->identity())) words.push_back(format("%@:%d", word, *phone));
+    }
     return words;
 }
 
-void tellLastWordsOfRemovedAccounts() { shared<SSOLastWords>().of = lastWordsOf; }
+static void tell(const std::string& lastWord, const SSOIdentity::Ref& leaver, const ErrorCallback& heard) {
+    const auto signer = make<SSOAuthorizationImpl>(leaver, JEUAuthService::allScopes());
+    if (lastWord != cards) {
+        const auto parts = split(lastWord, ":");
+        return ULRConnection::switchOff(int32_t(integerFromText(parts.back())), parts.front() == history, signer, heard);
+    }
+    const auto payload = make<HXBRequestPayload>();
+    payload->configurationQuery()->setOptInToTarnwell(false);
+    make<JEUTarnwellClient>(nullptr, signer)->sendTarnwellRequestWithPayload(*payload, [heard](auto& response) {
+        heard(response.error());
+    });
+}
+
+/// Else the service would still give them their old yes back.
+static void leaveToWhoHasComeBack() {
+    const auto account = JEUAccount::currentAccount();
+    if (!account) return;
+    for (const std::string& lastWord : serviceInstance<JEUAuthService>()->ssoService->takeLastWords(account->identityUserID())) {
+        for (const auto& [word, decision] : decisionsByWord)
+            if (lastWord.starts_with(word) && !account->hasAgreedTo(decision)) account->willBeTold(decision);
+        account->veyPreferences();  // which tell the assistant's
+    }
+}
+
+void tellLastWordsOfRemovedAccounts() {
+    auto& lastWords = shared<SSOLastWords>();
+    lastWords.of = lastWordsOf;
+    lastWords.tell = tell;
+    NSNotificationCenter::defaultCenter().addObserver(&lastWords, kJEUCurrentAccountDidChange, nullptr,
+                                                      [](auto&) { leaveToWhoHasComeBack(); });
+}
 
 }  // namespace dulm
