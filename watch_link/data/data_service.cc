@@ -251,7 +251,7 @@ Result<> BXRDataService::setDataItemFromTransport(const std::shared_ptr<BFZAppKe
     // Both may have changed it while they were apart, or at the same moment. Then each would take the other's version, so the watch's
     // holds, and goes back as the phone's latest.
     const std::string own = wearableNode_->nodeId();
-    const bool isContested = record->sourceNodeId() == own && record->seqId() > seqIdAtWatch_;
+    const bool isContested = *stored && record->sourceNodeId() != sourceNodeId && record->seqId() > seqIdAtWatch_;
     record->setDataItem(item);
     record->setSourceNodeId(isContested ? own : sourceNodeId);
     record->setIsDeleted(deleted);

@@ -84,18 +84,21 @@ void BXRDataTransport::messageTransportDidReceiveMessage(const std::shared_ptr<B
     }
 }
 
-/// A watch that was away, while another one was the phone's, tells what it told back then. The phone has changed some of it since, or is
-/// done with it.
+/// A watch that was away, while another one was the phone's, tells what it told back then. The phone or the other one has changed some of
+/// it since, or the phone is done with it.
 bool BXRDataTransport::isToldAgain(const BFZSetDataItem& message, const std::string& sourceNodeId) const {
     const auto peer = peers_.find(sourceNodeId);
     if (peer == peers_.end() || message.seqId() > peer->second.toldBefore) return false;
     const auto owner = appKeyProto(message.packageName(), message.signatureDigest());
     const auto present = dataService_->dataItemStorage()->fetchDataItemWithPath(message.dataItemName(), *owner).valueOr(nullptr);
-    if (firstTombstone_ && (!present || present->isDeleted())) return false;  // it was reset, and doesn't hear what was removed before
-    return present ? present->sourceNodeId() == ownNodeId() : message.dataItemName().find("/bugreport/") != std::string::npos;
+    return present ? present->sourceNodeId() != sourceNodeId : message.dataItemName().find("/bugreport/") != std::string::npos;
 }
 
 void BXRDataTransport::handleSetDataItem(const BFZSetDataItem& message, const std::string& sourceNodeId) {
+    if (lastOnItsWay_ >= 0) {  // until the numbers fall, it isn't the answer yet
+        lacksSome_ = message.seqId() > lastOnItsWay_;
+        lastOnItsWay_ = lacksSome_ ? message.seqId() : -1;
+    }
     const bool hasTooManyAssets = message.assetsArray().size() > mostAssets;  // then it counts as heard, or it would come with each link
     if (hasTooManyAssets) logError("Dropping an item of the watch that has too many assets");
     const auto stored = hasTooManyAssets || isToldAgain(message, sourceNodeId) ||
@@ -124,9 +127,9 @@ void BXRDataTransport::handleSyncStart(int64_t receivedSeqId) {
     sendNextItems();
 }
 
-/// Who has nothing of the phone's is new, or was reset, or has had another phone. Whatever it said before, it tells what it has now. Only
-/// what the phone has changed of this very watch's still holds, and what outlives the watch is the phone's to give, whoever changed it
-/// last. False when the disk refuses: the watch gets nothing yet, and says so again.
+/// Who has nothing of the phone's is new, or was reset, or has had another phone. Whatever it said before, all that it tells now is news.
+/// What the phone has changed of this very watch's it gets once more, in case that it lacks it, and what outlives the watch is the phone's
+/// to give, whoever changed it last. False when the disk refuses: the watch gets nothing yet, and says so again.
 bool BXRDataTransport::beginAnewWithWatch() {
     const auto watch = messageWriter_->peerConnectedInfo();
     if (!watch) return true;
@@ -136,13 +139,10 @@ bool BXRDataTransport::beginAnewWithWatch() {
             if (!dataService_->setDataItemFromTransport(record->appKey(), record->dataItem(), record->sourceNodeId(), true)) return false;
     const auto left = dataService_->dataItemStorage()->fetchNonDeletedDataItemsSortedBySeqId();
     if (!left || !dataService_->takeOver(filter(*left, [this](auto& record) { return isFromPeer(*record); }))) return false;
-    HeardOf& heard = peers_[watch->nodeId()];
-    heard = {-1, heard.maxSeqId};  // it counts on from what the phone has just said
-    const bool isToTellMore = heard.toldBefore >= 0;
-    if (isToTellMore) lacksSome_ = true;  // what comes first was on its way
+    lastOnItsWay_ = std::exchange(peers_[watch->nodeId()], {}).maxSeqId;  // the rest of its answer to that number
     peersAreWritten_ = false;
     rememberPeers();
-    if (peersAreWritten_ && isToTellMore) sendSyncMessage();
+    if (peersAreWritten_ && lastOnItsWay_ >= 0) sendSyncMessage();
     return peersAreWritten_;
 }
 

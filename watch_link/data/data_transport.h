@@ -25,7 +25,7 @@ public:
     void messageTransportDidReceiveMessage(const std::shared_ptr<BFZMessage>& message, const std::string& sourceNodeId) override;
     void dataItemDidChange(const BXRDataItemRecord& record);
     void onMessageSent(const std::string& messageDigest);
-    void onPeerConnecting() override { peerSync_ = NotStarted, lacksSome_ = false; }
+    void onPeerConnecting() override { peerSync_ = NotStarted, lacksSome_ = false, lastOnItsWay_ = -1; }
     void onPeerDisconnected() override { peerSync_ = NotStarted; }
 
 private:
@@ -50,6 +50,7 @@ private:
     bool peersAreWritten_ = true;
     Retry writingPeers_{{1s, 1min}};  // the first try comes when the watch has had time to send more
     bool lacksSome_ = false;          // of what the watch tells on this link: then nothing counts as heard, and comes again with the next
+    int64_t lastOnItsWay_ = -1;       // told by a watch that was asked on this link to begin anew, and hasn't yet
 
     // The watch gets all changes in the order of their numbers, or a lost link would hide some from it. While the older ones
     // go out, some at a time, newer ones wait for their turn.

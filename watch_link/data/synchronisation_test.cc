@@ -12,6 +12,7 @@
 #include "platform/storage/testing/folder.h"
 #include "simulator/watch/data_store.h"
 #include "watch_link/data/data_transport.h"
+#include "watch_link/settings/settings_manager.h"
 #include "watch_link/testing/refusing_disk.h"
 #include "watch_link/testing/stores_compared.h"
 #include "watch_link/wearable_service.h"
@@ -278,6 +279,79 @@ TEST(Synchronisation, AWatchThatComesBackFromAnotherPhoneBringsWhatItHasChangedT
     EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
 }
 
+/// With another phone in between, it never hears what this one removes of its items. The phone takes them back.
+TEST(Synchronisation, AWatchThatComesBackFromAnotherPhoneIsHeardAlsoWhenTheLinkBreaks) {
+    DataWorld world(1);
+    world.atWatch([](auto& store) { store.write("a/1", Data("1")); });
+    world.run(20s);
+    ASSERT_TRUE(world.service().deleteDataItemWithAppKey(*appKeyProtoForHomeApp(), world.store->address("a/1")));
+    world.air->setReachable("watch-radio", false);
+    world.killPhone();
+    const TemporaryFolder another;
+    world.startPhone(another);
+    world.air->setReachable("watch-radio", true);
+    world.run(20s);
+    world.killPhone();
+    world.startPhone();
+    world.air->fate = [](const Data& packet) {
+        return packet.view().find("/a/1") == std::string_view::npos ? MemoryAir::Arrives : MemoryAir::IsLost;
+    };
+    world.run(20s);
+    world.air->fate = nullptr;
+    world.air->setReachable("watch-radio", false);
+    world.air->setReachable("watch-radio", true);
+    world.run(60s);
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
+}
+
+TEST(Synchronisation, WhatThePhoneChangesHoldsAlsoAfterTheWatchWasReset) {
+    DataWorld world(1);
+    const auto home = appKeyProtoForHomeApp();
+    world.run(20s);
+    world.endWatch();
+    world.startWatch();
+    world.run(20s);
+    world.atWatch([](auto& store) { store.write("mutedapps/game", Data("1")); });
+    world.run(20s);
+    const std::string item = world.store->address("mutedapps/game");
+    ASSERT_TRUE(world.service().dataItemWithAppKey(*home, item, false));
+    world.air->setReachable("watch-radio", false);
+    ASSERT_TRUE(world.service().deleteDataItemWithAppKey(*home, item));
+    world.air->setReachable("watch-radio", true);
+    world.run(60s);
+    EXPECT_FALSE(world.service().dataItemWithAppKey(*home, item, false));
+    EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
+}
+
+TEST(Synchronisation, WhatAnotherWatchHasChangedMeanwhileIsNewForTheFirst) {
+    DataWorld world(1);
+    const std::string item = world.store->address("mutedapps/game");
+    const auto pair = [](const char* radio) {
+        BXRSettingsManager::sharedInstance().setConnectedDeviceUUID(radio);
+        return bool(BXRWearableService::sharedInstance().dataService()->clearItemsFromOldDevice());
+    };
+    world.atWatch([](auto& store) { store.write("mutedapps/game", Data("first's")); });
+    world.run(20s);
+    world.air->setReachable("watch-radio", false);
+    std::shared_ptr<watch::DataStore> another;
+    const auto process = Process::launch(world.engine, "another", [&] {
+        BluetoothRadio::setCurrent(world.air->radio("another-radio"));
+        const auto watch = make<watch::Watch>("another");
+        another = make<watch::DataStore>(watch);
+        watch->start();
+    });
+    ASSERT_TRUE(pair("another-radio"));
+    world.run(20s);
+    process->main->sync([&] { another->amend(item, Data("another's")); });
+    world.run(20s);
+    process->main->sync([&] { another = nullptr; });
+    ASSERT_TRUE(pair("watch-radio"));
+    world.air->setReachable("watch-radio", true);
+    world.run(60s);
+    EXPECT_EQ(world.store->ownItems().at(item).payload, Data("another's"));
+    EXPECT_EQ(world.service().dataItemWithAppKey(*appKeyProtoForHomeApp(), item, false)->data(), Data("another's"));
+}
+
 /// Otherwise the phone would list each of its faces twice.
 TEST(Synchronisation, AWatchThatWasResetAndTookAnotherNameLeavesNothingUnderTheOldOne) {
     DataWorld world(1);
@@ -343,7 +417,7 @@ void liveThrough(uint64_t seed) {
     };
     for (int step = 0; step < 40; ++step) {
         const std::string name = "items/" + std::to_string(chance(6)), value = std::to_string(step);
-        switch (chance(13)) {
+        switch (chance(14)) {
             case 0:
             case 1:
             case 2: {
@@ -390,6 +464,17 @@ void liveThrough(uint64_t seed) {
                 world.run(1ms);
                 world.atWatch([](auto& store) { store.write("watch_face/one", Data("as new")); });
                 break;
+            case 13: {  // the watch is worn with another phone for a while
+                const TemporaryFolder another;
+                world.killPhone();
+                world.startPhone(another);
+                world.run(std::chrono::milliseconds(chance(3000)));
+                world.atWatch([=, isRemoved = chance(2)](auto& store) { isRemoved ? store.remove(name) : store.write(name, Data(value)); });
+                world.run(std::chrono::milliseconds(chance(3000)));
+                world.killPhone();
+                world.startPhone();
+                break;
+            }
         }
         world.run(std::chrono::milliseconds(chance(3) ? chance(100) : chance(3000)));
     }
