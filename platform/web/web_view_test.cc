@@ -580,6 +580,22 @@ TEST(OlderWebView, FillsTheScreenWhenThePhoneTurnsWhileAPageComes) {
     EXPECT_GT(integerFromText(web.run("document.querySelector('p').offsetWidth")), 400);
 }
 
+TEST(OlderWebView, TriesAPageThatAsksForTooMuchOnceWhenThePhoneTurns) {
+    OlderView web;
+    web.page("https://a.test/", "<style>b~i~i~i~i~i{color:red}</style>" + repeated("<i>x</i>", 3000));
+    web.open("https://a.test/");
+    const auto timeToLayOut = [&](const CGRect& frame) {
+        const std::clock_t begin = std::clock();
+        web.view->setFrame(frame);
+        web.view->setNeedsLayout();
+        web.view->layoutIfNeeded();
+        web.settle();
+        return std::clock() - begin;
+    };
+    const auto turning = timeToLayOut({0, 0, 480, 320});
+    EXPECT_LT(timeToLayOut({0, 0, 480, 320}), turning / 4);
+}
+
 TEST(OlderWebView, SendsAFormOnceHoweverOftenItsButtonIsTapped) {
     OlderView web;
     web.page("https://a.test/", "<form action=/pay method=post><input name=sum placeholder=Sum><button>Pay</button></form>");

@@ -602,18 +602,21 @@ void WebEngine::layOutAgain() {
     if (shown_.awaited) return;
     const uint64_t number = shown_.awaited = ++layouts_;
     const auto changed = shown_.html ? nullptr : std::make_shared<WebDocument>(*shown_.document);
-    shown_.nextTrial = layOutElsewhere(shown_.html, changed, url(), shown_.resources->known(),
-                                       [this, number](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
-                                           const bool counts = shown_.awaited == number;
-                                           if (counts) shown_.awaited = 0;
-                                           if (counts && layout && layout->page == document) {
-                                               layout->page = shown_.document;
-                                               shown_.layout = layout;
-                                               shown_.isLayoutShown = false;
-                                               showNewResources();
-                                           }
-                                           finishWhenAllIsThere();
-                                       });
+    shown_.nextTrial =
+        layOutElsewhere(shown_.html, changed, url(), shown_.resources->known(),
+                        [this, number, width = sizeToFill().width](const DocumentRef& document, const std::shared_ptr<WebLayout>& layout) {
+                            const bool counts = shown_.awaited == number;
+                            if (counts) shown_.awaited = 0;
+                            if (counts && layout && layout->page == document) {
+                                layout->page = shown_.document;
+                                shown_.layout = layout;
+                                shown_.isLayoutShown = false;
+                                showNewResources();
+                            } else if (counts && shown_.layout) {
+                                shown_.layout->viewWidth = width;  // there is no better one for it
+                            }
+                            finishWhenAllIsThere();
+                        });
 }
 
 void WebEngine::forgetNextLayout() {
