@@ -348,6 +348,13 @@ static bool changesItsMind(Life& life) {
     return true;
 }
 
+/// The service of locations tells whom it gets places from. All others hear of a change when they look at it or make one themselves.
+static bool actsOnYes(const services::User& user, JEUDecision decision) {
+    const bool isForPlaces = decision != VeyCards;
+    return currentUser() == &user && hasAgreed(user, VeyCards) &&
+           (!isForPlaces || (hasAgreed(user, LocationReporting) && hasAgreed(user, LocationHistory)));
+}
+
 /// On another device of theirs or a web page, whoever has the phone meanwhile. A no counts there as if it had been said on the phone.
 static bool changesAccountElsewhere(Life& life) {
     using services::OtherDevice;
@@ -374,9 +381,7 @@ static bool changesAccountElsewhere(Life& life) {
     if (!decision) return true;
     life.takeBack(wordOn(user, *decision));
     if (on) return true;  // which the phone may take for its own
-    const auto isKept = [&life, &user, decision = *decision] {
-        return !serviceThinks(life, user, decision) && !(isInTouch(user, decision) && hasAgreed(user, decision));
-    };
+    const auto isKept = [&life, &user, decision = *decision] { return !serviceThinks(life, user, decision) && !actsOnYes(user, decision); };
     life.promise(wordOn(user, *decision), isKept, Life::AtOnce);
     return true;
 }
