@@ -234,10 +234,12 @@ void Life::lookAround() {
     run(timeToSettle);
     if (!isSettled()) return;
     note("looks whether all is well");
+    const int writesToLive = writesToLive_.exchange(0);  // a phone that died of the look would show nothing
     expectWatchToShowWhatIsSo(*this);
     expectPromisesKept();
     eyes.lookAtFiles();
     expectNoPictureThatWasRemoved(*this);
+    writesToLive_ = writesToLive;
 }
 
 void Life::expectAllInOrder() {
