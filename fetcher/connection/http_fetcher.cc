@@ -122,7 +122,7 @@ bool BVKHTTPFetcher::begin(const Settings& settings, bool mayDelay, bool mayAuth
         hasReceived_ = settings.downloadPath.empty();
         hasConnectionEnded_ = false;
         connection_ = connection;
-        if (!initialRequestDate_) initialRequestDate_ = Date::now();
+        if (!firstTryAt_) firstTryAt_ = Process::current().engine.now();
         isStopNotificationNeeded_ = true;
     }
     connection->start();

@@ -251,7 +251,7 @@ private:
     double minRetryInterval_ = 0, maxRetryInterval_ = 0, retryFactor_ = 0, lastRetryInterval_ = 0;
     uint64_t retryCount_ = 0;
     std::shared_ptr<Timer> retryTimer_;
-    std::optional<Date> initialRequestDate_;
+    std::optional<Duration> firstTryAt_;  // by a clock that nobody sets
 
     Value userData_;
     Dictionary properties_;

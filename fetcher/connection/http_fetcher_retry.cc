@@ -47,7 +47,7 @@ bool BVKHTTPFetcher::shouldRetryNowForStatus(int64_t status, const NSError& conn
     bool isAllowed = false;
     {
         std::lock_guard guard(lock_);
-        const double elapsed = initialRequestDate_ ? -initialRequestDate_->sinceNow() : 0;
+        const double elapsed = firstTryAt_ ? seconds(Process::current().engine.now() - *firstTryAt_) : 0;
         isAllowed = isRetryEnabled_ && nextRetryInterval() < maxRetryInterval_ && elapsed <= ceilingsUntilGivingUp * maxRetryInterval_;
     }
     if (!suggested && !isAllowed) return false;

@@ -158,6 +158,18 @@ TEST(HTTPFetcher, TriesAgainWithLongerWaits) {
     }
 }
 
+TEST(HTTPFetcher, TriesAgainAlsoWhenTheClockIsSetMeanwhile) {
+    ConnectionFixture f;
+    int requests = 0;
+    f.servers.on("https://quemba.test/", [&](auto&) {
+        f.world.engine.setWallClock(f.world.engine.wallClock() + 86400);
+        return ServerAnswer{.status = ++requests == 1 ? 503 : 200};
+    });
+    auto fetcher = BVKHTTPFetcher::fetcherWithURLString("https://quemba.test/");
+    fetcher->setRetryEnabled(true);
+    EXPECT_EQ(finishFetch(f.world, fetcher).error.code(), 0);
+}
+
 TEST(HTTPFetcher, IsReleasedWhenItsProcessIsKilled) {
     const std::pair<const char*, ServerAnswer> moments[] = {
         {"waiting to retry", {.status = 503}},
