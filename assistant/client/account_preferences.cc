@@ -262,7 +262,6 @@ void JEUVeyAccountPreferences::addSettingsQuery(HXBRequestPayload& payload) {
 
 bool JEUVeyAccountPreferences::canTell(const JEUAccount& account, JEUDecision decision) {
     if (decision != JEUDecision::VeyCards || account_.lock().get() != &account) return false;
-    if (account.isOptedInToVey() && !account.isCurrentAccount()) return false;  // there is nothing yet that its user would get
     isOptInWaiting_ = changesOnTheirWay_ != nullptr;
     return !isOptInWaiting_;
 }

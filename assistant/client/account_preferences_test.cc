@@ -218,17 +218,21 @@ TEST(VeyPreferences, AnOptOutOnAnotherDeviceHoldsHereToo) {
     }
 }
 
-TEST(VeyPreferences, AnOptOutIsToldWhoeverHasThePhone) {
-    for (const services::User* next : {&services::secondUser(), static_cast<const services::User*>(nullptr)}) {
-        AssistantWorld world;
-        const auto ada = JEUAccount::currentAccount();
-        world.assistantService()->misbehave({.kind = Fault::Refuse});
-        ada->setOptedInToVey(false);
-        next ? void(world.signIn(*next)) : world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
-        world.run(1min);
-        EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
-        EXPECT_FALSE(ada->isUntold(JEUDecision::VeyCards));
-    }
+/// Else a yes would wait for its user, and replace what they have said elsewhere since.
+TEST(VeyPreferences, AnOptInOrOutIsToldWhoeverHasThePhone) {
+    for (const services::User* next : {&services::secondUser(), static_cast<const services::User*>(nullptr)})
+        for (const bool yes : {false, true}) {
+            AssistantWorld world;
+            const auto ada = JEUAccount::currentAccount();
+            ada->setOptedInToVey(!yes);
+            world.run(1min);
+            world.assistantService()->misbehave({.kind = Fault::Refuse});
+            ada->setOptedInToVey(yes);
+            next ? void(world.signIn(*next)) : world.manager().removeCurrentAccountFromSource(JEUAccountSource::Tests);
+            world.run(1min);
+            EXPECT_EQ(world.atServer("isOptedIn"), Value(yes));
+            EXPECT_FALSE(ada->isUntold(JEUDecision::VeyCards));
+        }
 }
 
 TEST(VeyPreferences, ChangesWaitQuietlyWhileAnotherAccountIsCurrent) {
