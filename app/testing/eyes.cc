@@ -111,11 +111,10 @@ static std::string withoutNumbers(const std::string& name) {
     return NSRegularExpression("[0-9a-fA-F-]*[0-9]{2}[0-9a-fA-F-]*").stringByReplacingMatchesInString(name, "…");
 }
 
-/// An account's no is told until its service has heard it, whoever has the phone.
-static bool isOptOut(const services::Request& request) {
-    if (request.path != "/tarnwell/v1/request") return false;
-    const auto query = parseFromData<HXBRequestPayload>(Data(request.body))->configurationQuery();
-    return query->hasOptInToTarnwell() && !query->optInToTarnwell();
+/// What a user has decided is told until its service has heard it, whoever has the phone.
+static bool tellsDecision(const services::Request& request) {
+    return request.path == "/tarnwell/v1/request" &&
+           parseFromData<HXBRequestPayload>(Data(request.body))->configurationQuery()->hasOptInToTarnwell();
 }
 
 void Eyes::hear(const ScriptedServer::Heard& heard) {
@@ -137,7 +136,7 @@ void Eyes::hear(const ScriptedServer::Heard& heard) {
     constexpr Duration timeToSign = 1min;
     const bool isUnderWay = world_.engine.now() < since_.load() + timeToSign && request.bearerToken();
     const bool isRight =
-        isUnderWay || isOptOut(request) || isRightful(rightfulRequests, heard.url) || isRightful(rightfulRequests, request.body);
+        isUnderWay || tellsDecision(request) || isRightful(rightfulRequests, heard.url) || isRightful(rightfulRequests, request.body);
     if (owners.size() > 1 || (isForeignTo && !isRight))
         saw(format("a request to %@ bears %@, while the phone is %@'s", request.host + withoutNumbers(request.path),
                    join({bears.begin(), bears.end()}, ", "), nameOf(user())),
