@@ -341,7 +341,8 @@ static bool changesItsMind(Life& life) {
     if (decision == VeyCards) decided.insert(decided.end(), {LocationReporting, LocationHistory});
     for (const JEUDecision one : decided) life.takeBack(wordOn(*user, one));
     life.note(format("  %@ says %@ to question %d", user->givenName, yes ? "yes" : "no", int(decision)));
-    if (!says(life, decision, yes) || !life.eventually([&] { return hasAgreed(*user, decision) == yes; }, 2s)) return false;
+    (void)says(life, decision, yes);  // the phone may hear on the way that the same was just said elsewhere, and ask no more
+    if (!life.eventually([&] { return hasAgreed(*user, decision) == yes; }, 2s)) return false;
     life.run(1s);  // for what is on its way
     for (const JEUDecision one : decided)
         if (yes || one == decision) promiseWord(life, *user, one, yes);
