@@ -40,7 +40,10 @@ std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::str
 }
 
 bool isPictureOnlyDelayed(const NSError& error) {
-    return isConnectionError(error) || (error.domain() == BVKSessionFetcherStatusDomain && error.code() >= 500);
+    const int64_t code = urlErrorCode(error);
+    const bool somebodyElseAnswered = code == NSURLErrorSecureConnectionFailed || code == NSURLErrorServerCertificateUntrusted;
+    const bool isServerInTrouble = error.domain() == BVKSessionFetcherStatusDomain && error.code() >= 500;
+    return isConnectionError(error) || somebodyElseAnswered || isServerInTrouble;
 }
 
 Stream<BXRWatchFacePreviewImage::Ref> BXRWatchFaceBase::previewImageStream() {

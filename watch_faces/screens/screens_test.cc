@@ -300,9 +300,12 @@ TEST(StoreScreen, AsksAgainWhenItIsOpenedAgain) {
 
 TEST(StoreScreen, GetsThePicturesThatTheNetworkHasKeptAwayWhileItShows) {
     ScreensWorld world;
-    world.host("/dulm_ios/watchfaces/previews/late.png", services::facePreview({}, true));
-    world.offer(R"([{"package": "a", "label": "A", "icon": "late.png"}, {"package": "b", "label": "B", "icon": "missing.png"}])");
+    for (const char* name : {"late.png", "cafe.png"})
+        world.host(std::string("/dulm_ios/watchfaces/previews/") + name, services::facePreview({}, true));
+    world.offer(R"([{"package": "a", "label": "A", "icon": "late.png"}, {"package": "b", "label": "B", "icon": "missing.png"},
+                    {"package": "c", "label": "C", "icon": "cafe.png"}])");
     world.network->failOn(inStore("previews/late"), NSURLErrorCannotConnectToHost);
+    world.network->failOn(inStore("previews/cafe"), NSURLErrorServerCertificateUntrusted);  // where one has to sign in first, as in a café
     world.show<BXEWatchFaceStoreViewController>(std::weak_ptr<BXEWatchFaceStoreViewDelegate>());
     ASSERT_TRUE(world.sees("A"));
     const auto isGrey = [&](const char* name) {
@@ -311,10 +314,12 @@ TEST(StoreScreen, GetsThePicturesThatTheNetworkHasKeptAwayWhileItShows) {
     world.run(1h);
     EXPECT_TRUE(isGrey("A"));
     EXPECT_LT(world.fetched("late.png").size(), 15u) << "a store that is down is left in peace";
-    world.network->on(inStore("previews/late"), [&](const ServerRequest& request) { return world.hosts.answer(request); });
+    for (const char* name : {"previews/late", "previews/cafe"})
+        world.network->on(inStore(name), [&](const ServerRequest& request) { return world.hosts.answer(request); });
     NSNotificationCenter::defaultCenter().post(kJEUNotificationNetworkConnected);
     world.run(1s);
     EXPECT_FALSE(isGrey("A"));
+    EXPECT_FALSE(isGrey("C"));
     EXPECT_TRUE(isGrey("B"));
     EXPECT_EQ(world.fetched("missing.png").size(), 1u) << "the store hasn't got it";
 }
