@@ -175,10 +175,9 @@ void explainKeys() {
     for (const auto& known : watch::wearersKeys()) say(format("      %@: the watch %@", std::string(1, known.key), known.inWords));
 }
 
-bool hasMeaning(char key) {
+bool isForWatch(char key) {
     const auto wearers = watch::wearersKeys();
-    return std::string_view("bpqrsw").find(key) != std::string_view::npos ||
-           std::any_of(wearers.begin(), wearers.end(), [key](const auto& known) { return known.key == key; });
+    return key == 'r' || std::any_of(wearers.begin(), wearers.end(), [key](const auto& known) { return known.key == key; });
 }
 
 volatile sig_atomic_t interrupted = 0;
@@ -255,7 +254,9 @@ private:
 
     void goOn(char key) {
         if (key && takesKeys_) {
-            if (!hasMeaning(key)) {
+            if (isForWatch(key)) {
+                if (!watch_.isRunning()) watch_.say("is switched off; w switches it on");
+            } else if (std::string_view("bpqsw").find(key) == std::string_view::npos) {
                 tcflush(STDIN_FILENO, TCIFLUSH);  // an arrow, too, is told once: it comes as three
                 explainKeys();
             }

@@ -16,6 +16,7 @@ static std::string nameInContactRecord(const Data& record) {
 void Organiser::itemChanged(const std::string& address, const Item& item) {
     if (item.deleted) {
         if (events_.contains(address)) say("no longer on the agenda: " + events_[address]);
+        if (people_.contains(address)) say("no longer among the contacts: " + people_[address]);
         events_.erase(address);
         people_.erase(address);
     } else if (address.find("/calendar/") != std::string::npos) {
