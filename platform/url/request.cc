@@ -15,7 +15,7 @@ static const char* textForUser(int64_t code) {
         case NSURLErrorTimedOut:
             return "The request timed out.";
         case NSURLErrorCannotFindHost:
-            return "There is no server of that name.";
+            return "The server can't be found.";
         case NSURLErrorCannotConnectToHost:
             return "Could not connect to the server.";
         case NSURLErrorNetworkConnectionLost:
