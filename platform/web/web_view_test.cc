@@ -675,20 +675,24 @@ TEST(OlderWebView, BreaksLinesWhereReadersOfEachLanguageDo) {
 }
 
 TEST(OlderWebView, PutsWordsInTheirReadingOrder) {
-    OlderView web;
-    web.page("https://a.test/",
-             "<div dir=rtl><b id=a>\u05e9\u05e2\u05d5\u05df</b> <b id=b>\u05d7\u05db\u05dd</b> <b id=c>New</b> <b id=d>Watch</b>"
-             " <a id=link href=/next>\u05e2\u05d6\u05e8\u05d4 \u05e0\u05d5\u05e1\u05e4\u05ea</a></div>");
-    web.page("https://a.test/next", "<title>Next</title>");
-    web.open("https://a.test/");
-    EXPECT_EQ(web.run("['a', 'b', 'c', 'd', 'link'].sort(function(one, other) {"
-                      "  function left(id) { return document.getElementById(id).getBoundingClientRect().left; }"
-                      "  return left(one) - left(other); }).join(' ')"),
-              "link c d b a");
-    EXPECT_GT(integerFromText(web.run("document.getElementById('a').getBoundingClientRect().right")), web.view->bounds().width - 20);
-    ASSERT_TRUE(web.user.tap("\u05e2\u05d6\u05e8\u05d4 \u05e0\u05d5\u05e1\u05e4\u05ea"));
-    web.settle();
-    EXPECT_EQ(web.run("document.title"), "Next");
+    for (const char* style : {"", "float: right"}) {  // the latter is laid out twice, for it is as wide as its words
+        OlderView web;
+        web.page("https://a.test/",
+                 std::string("<div dir=rtl style='") + style +
+                     "'><b id=a>\u05e9\u05e2\u05d5\u05df</b> <b id=b>\u05d7\u05db\u05dd</b> <b id=c>New</b> <b id=d>Watch</b>"
+                     " <a id=link href=/next>\u05e2\u05d6\u05e8\u05d4 \u05e0\u05d5\u05e1\u05e4\u05ea</a></div>");
+        web.page("https://a.test/next", "<title>Next</title>");
+        web.open("https://a.test/");
+        EXPECT_EQ(web.run("['a', 'b', 'c', 'd', 'link'].sort(function(one, other) {"
+                          "  function left(id) { return document.getElementById(id).getBoundingClientRect().left; }"
+                          "  return left(one) - left(other); }).join(' ')"),
+                  "link c d b a")
+            << style;
+        EXPECT_GT(integerFromText(web.run("document.getElementById('a').getBoundingClientRect().right")), web.view->bounds().width - 20);
+        ASSERT_TRUE(web.user.tap("\u05e2\u05d6\u05e8\u05d4 \u05e0\u05d5\u05e1\u05e4\u05ea"));
+        web.settle();
+        EXPECT_EQ(web.run("document.title"), "Next");
+    }
 }
 
 TEST(OlderWebView, ALinkOverTwoLinesIsWhereItIsAlsoOnAPageWithWordsFromTheRight) {

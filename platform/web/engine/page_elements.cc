@@ -174,8 +174,9 @@ public:
     bool is_floats_holder() const override { return holdsFloats_ || Base::is_floats_holder(); }
     int render(int x, int y, int width, bool secondPass) override {
         work_.add(20 + this->m_children.size());
-        const int widest = Base::render(x, y, width, secondPass);
-        if (work_.hasRightToLeft)
+        isInReadingOrder_ = false;
+        const int widest = Base::render(x, y, width, secondPass);  // which may call this again, for a narrower place
+        if (work_.hasRightToLeft && !std::exchange(isInReadingOrder_, true))
             for (const auto& box : this->m_boxes)
                 if (box->get_type() == litehtml::box_line) putInReadingOrder(*box, beginsRight(*this));
         return widest;
@@ -234,7 +235,7 @@ private:
     bool isIn(const litehtml::position& sight) const { return reach.top <= sight.bottom() && reach.bottom >= sight.top(); }
 
     PageWork& work_;
-    bool holdsFloats_ = false;
+    bool holdsFloats_ = false, isInReadingOrder_ = false;
 };
 
 /// To the engine it is a picture.
