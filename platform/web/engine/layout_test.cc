@@ -30,6 +30,7 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
     };
     const auto isBelow = [](const CGRect& a, const CGRect& b) { return !a.isEmpty() && !b.isEmpty() && b.y >= a.maxY(); };
     const auto isAlone = [](const CGRect& a, const CGRect& b) { return a.isEmpty() && !b.isEmpty(); };
+    const auto isOneLineBelow = [](const CGRect& a, const CGRect& b) { return b.y == a.maxY() + 16; };
     const auto fits = [](const CGRect& a, const CGRect& b) { return a.maxX() <= 320 && b.maxX() <= 320 && b.width > 200; };
     const Case cases[] = {
         {"<p id=a style='display:flex'>One<p id=b style='display:grid'>Two", isBelow},
@@ -54,6 +55,9 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<div id=a style='width:960px'><p id=b style='margin-left:200px'>Some words that take more than one line on a phone", fits},
         {"<div id=a style='width:1100px'><p id=b>Some words that take more than one line on a phone", fits},
         {"<div id=a style='min-width:980px'><p id=b>Some words that take more than one line on a phone", fits},
+        {"<p id=a>A</p><div><i></i><section><div><p id=b>B", isOneLineBelow},
+        {"<div id=a>A</div><div><section><div id=b style='padding:1px;margin-top:1rem'>B", isOneLineBelow},
+        {"<ul><li><p id=a>A<li><p id=b>B</ul>", isOneLineBelow},
         {"<style>@media (prefers-color-scheme: dark) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
         {"<style>@media (width >= 50rem), (min-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isBelow},
         {"<style>@media (max-width: 50rem) { #a { display: none } }</style><p id=a>One<p id=b>Two", isAlone},

@@ -172,8 +172,19 @@ public:
         if (this->m_display == litehtml::display_table_row_group) colorRows();
     }
     bool is_floats_holder() const override { return holdsFloats_ || Base::is_floats_holder(); }
+    /// What begins an element stands no lower than its own margin, however many begin there. The engine would add that up, or forget it.
+    void calc_outlines(int width) override {
+        Base::calc_outlines(width);
+        if (!this->collapse_top_margin()) return;
+        litehtml::element* first = beginningOf(*this);
+        if (!first || first->is_inline_box()) return;
+        first->calc_outlines(width);
+        this->m_margins.top = std::max(this->m_margins.top, first->margin_top());
+    }
     int render(int x, int y, int width, bool secondPass) override {
         work_.add(20 + this->m_children.size());
+        for (const auto& part : this->m_children)  // the engine places these before it knows their margins
+            if (part->get_display() == litehtml::display_list_item) part->calc_outlines(width);
         isInReadingOrder_ = false;
         const int widest = Base::render(x, y, width, secondPass);  // which may call this again, for a narrower place
         if (work_.hasRightToLeft && !std::exchange(isInReadingOrder_, true))
@@ -224,6 +235,18 @@ public:
     }
 
 private:
+    /// The first text, picture or block in it.
+    litehtml::element* beginningOf(const litehtml::element& around) {
+        for (size_t i = 0; i < around.get_children_count(); ++i) {
+            const auto part = around.get_child(int(i));
+            work_.add(1);
+            if (part->is_white_space() || !part->in_normal_flow() || part->get_float() != litehtml::float_none) continue;
+            if (part->get_display() != litehtml::display_inline) return part.get();
+            if (auto* inside = beginningOf(*part)) return inside;
+        }
+        return nullptr;
+    }
+
     /// The engine draws nothing behind the head, the body or the foot of a table.
     void colorRows() {
         for (const auto& part : this->m_children)
