@@ -73,11 +73,12 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<a id=a href=/share?x=1><svg></svg></a><a id=b href=/><img></a>", [](auto& a, auto& b) { return a.width > 20 && b.width > 20; }},
         {"<p><a id=a href='?page=2'><i></i></a><p><a id=b href='.'><i></i></a>", [](auto& a, auto& b) { return a.width > b.width; }},
         {"<a id=a href=/watch><img></a><a id=b href=/watch>Watch</a>", isAlone},
+        {"<a id=b href=/cart><img></a><a href=/help>Help</a><nav hidden><a id=a href=/cart>Cart</a></nav>", isAlone},
         {"<a id=b href=/try>Try it<ul><li><a id=a href=/try> </a>", isAlone},
         {"<a id=a href=/in><input id=b type=button value='Sign in'></a>", [](auto& a, auto& b) { return a.width < b.width + 5; }},
         {"<style>html { display: table } body { display: table-cell }</style><p id=a>Page<p id=b>not found", isBelow},
         {"<p id=a style='font-size:calc(1.4rem + 1.5vw)'>Title<p id=b>Text", [](auto& a, auto& b) { return a.height > 1.3 * b.height; }},
-        {"<p id=a style='font-size:calc(1vw + 1rem)'>Title<p id=b>Text", [](auto& a, auto& b) { return a.height == b.height; }},
+        {"<p id=a style='font-size:calc(-1px + 1vw + 1rem)'>Title<p id=b>Text", [](auto& a, auto& b) { return a.height == b.height; }},
         {"<h1 id=b>Colours<a id=a href=#colours><i></i></a></h1>", isAlone},
     };
     for (const Case& one : cases) {

@@ -65,8 +65,14 @@ namespace {
 class HtmlWriter {
 public:
     HtmlWriter(const WebNode& root, SheetRoom& room) : room_(room) {
-        WebDocument::visit(const_cast<WebNode&>(root), [&](const WebNode& node) {
-            if (node.tag == "a" && saysAnything(node)) named_.insert(node.attributeOr("href"));
+        const WebNode* last = nullptr;
+        WebDocument::visit(const_cast<WebNode&>(root), [&](const WebNode& link) {
+            if (link.tag != "a") return true;
+            if (last && last->attributeOr("href") == link.attributeOr("href")) {
+                if (saysAnything(*last)) besideNamed_.insert(link.id);
+                if (saysAnything(link)) besideNamed_.insert(last->id);
+            }
+            last = &link;
             return true;
         });
     }
@@ -79,7 +85,7 @@ public:
         const bool isSwitchedOff = node.tag == "link" && node.attribute("disabled");  // a sheet for another taste
         if (neverShows.contains(node.tag) || isSwitchedOff) return;
         html += "<" + node.tag + " " + idAttribute + "=\"" + std::to_string(node.id) + "\"";
-        if (node.tag == "a") nameOfLink_ = nameOfLink(node, !named_.contains(node.attributeOr("href")));
+        if (node.tag == "a") nameOfLink_ = nameOfLink(node, !besideNamed_.contains(node.id));
         if (node.tag == "img" && !nameOfLink_.empty()) writeAttribute("alt", std::exchange(nameOfLink_, ""));  // before an empty one
         for (const auto& [name, value] : node.attributes)
             if (name != idAttribute && !name.starts_with("on")) writeAttribute(name, value);
@@ -119,8 +125,8 @@ private:
     }
 
     SheetRoom& room_;
-    std::set<std::string> named_;  // addresses, by links that say something: pictures beside these need no words
-    std::string nameOfLink_;       // while nothing in it has taken that
+    std::set<uint32_t> besideNamed_;  // links whose neighbour leads to the same place and says something: a picture there needs no words
+    std::string nameOfLink_;          // while nothing in it has taken that
 };
 
 }  // namespace
