@@ -78,7 +78,7 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<a id=a href=/in><input id=b type=button value='Sign in'></a>", [](auto& a, auto& b) { return a.width < b.width + 5; }},
         {"<style>html { display: table } body { display: table-cell }</style><p id=a>Page<p id=b>not found", isBelow},
         {"<p id=a style='font-size:calc(1.4rem + 1.5vw)'>Title<p id=b>Text", [](auto& a, auto& b) { return a.height > 1.3 * b.height; }},
-        {"<p id=a style='font-size:calc(-1px + 1vw + 1rem)'>Title<p id=b>Text", [](auto& a, auto& b) { return a.height == b.height; }},
+        {"<p id=a style='font-size:calc(-.1em + 1vw + 1rem)'>Title<p id=b>Text", [](auto& a, auto& b) { return a.height == b.height; }},
         {"<h1 id=b>Colours<a id=a href=#colours><i></i></a></h1>", isAlone},
     };
     for (const Case& one : cases) {

@@ -6,8 +6,17 @@
 
 namespace dulm {
 
-/// Without its parentheses, such as "min-width: 40rem". What isn't about the size of the screen is false, but for its being light.
+/// Without its parentheses, such as "min-width: 40rem", or "20rem <= width < 40rem". What isn't about the size of the screen is false, but
+/// for its being light.
 static std::string featureForEngine(std::string_view asked) {
+    constexpr size_t longest = 200;  // each comparison takes a call
+    if (const size_t sign = asked.find_first_of("<>"); sign != asked.npos && asked.size() < longest) {
+        const std::string left = trim(asked.substr(0, sign)), rest = trim(asked.substr(sign + 1), " \t\r\n=");
+        const std::string right = trim(rest.substr(0, rest.find_first_of("<>")));
+        const bool isNameFirst = std::isalpha(uint8_t(left[0])), isMost = (asked[sign] == '<') == isNameFirst;
+        const std::string first = featureForEngine((isMost ? "max-" : "min-") + (isNameFirst ? left + ":" + right : right + ":" + left));
+        return right == rest ? first : first + " and " + featureForEngine(rest);
+    }
     const size_t colon = std::min(asked.find(':'), asked.size());
     const std::string name = trim(asked.substr(0, colon));
     std::string value = trim(asked.substr(colon), " \t\r\n:");
@@ -136,8 +145,9 @@ private:
         const size_t open = text.find('('), close = text.rfind(')');
         if (open == text.npos || close == text.npos) return text;
         for (const std::string& part : split(replaceAll(text.substr(open + 1, close - open - 1), ",", " "), " ")) {
-            const bool isInPoints = part.ends_with("px") && realFromText(part) > 6;  // few are added to a size, or taken from it
-            if (isInPoints || part.ends_with("em") || part.ends_with('%')) return "font-size:" + part + text.substr(close + 1);
+            const bool isInPoints = part.ends_with("px");
+            const bool isSize = realFromText(part) > (isInPoints ? 6 : 0);  // fewer are added to one, or taken from it
+            if (isSize && (isInPoints || part.ends_with("em") || part.ends_with('%'))) return "font-size:" + part + text.substr(close + 1);
         }
         return text;
     }
