@@ -11,7 +11,7 @@ namespace dulm {
 /// A subclass says what is in the list, and calls `reloadList` when that has changed:
 ///
 ///     TableViewModel::List list() override {
-///         return {"Units", actions()->attachTapAction(make<JEUSettingsCheckboxObject>("Metric", "", isMetric_), weakly(…))};
+///         return {"Units", actions()->attachTapAction(make<JEUSettingsCheckboxObject>("Metric", "", isMetric_), weaklyOr(this, true, …))};
 ///     }
 ///
 /// The list is made when the view is there, so a screen costs nothing until it shows. Main thread.
