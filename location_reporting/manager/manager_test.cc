@@ -586,6 +586,11 @@ TEST(LocationLibrary, AnAnswerWithoutTheSwitchesIsNoNo) {
         world.run(1min);
     }
     EXPECT_EQ(nos, 0);
+    world.engine.setWallClock(Date::now() + 10 * 3600);  // by then they are to be refreshed
+    UIApplication::sharedApplication().enterBackground();
+    const size_t before = world.requestsFor("/rpc").size();
+    world.run(1h);
+    EXPECT_LT(world.requestsFor("/rpc").size() - before, 20U) << "a service that has nothing to tell is asked every minute";
     world.locations()->answerWithSource("");
     world.walk();
     EXPECT_GT(world.arrived(), 0U);

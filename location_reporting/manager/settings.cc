@@ -61,9 +61,9 @@ void ULRManager::refreshSettingsForIdentity(const Account& account) {
     settingsRefreshes_.began(account->userID());
     onManagerThread([this, account] {
         const auto answered = [this, account](const Settings& settings, const NSError& error) {
-            const bool isDone = storeBackgroundAnswer(account, settings, error);
+            const bool areKnown = storeBackgroundAnswer(account, settings, error) && settings && settings->hasData();
             backgroundWorkEnded(settingsRefreshes_, account);
-            if (!isDone) return settingsRetry_.later(mainQueue(), weakly(this, [this] { updateReportingStateSoon(); }));
+            if (!areKnown) return settingsRetry_.later(mainQueue(), weakly(this, [this] { updateReportingStateSoon(); }));
             settingsRetry_.stop();
             updateReportingState();
         };
