@@ -1,7 +1,6 @@
 #include "watch_faces/model/watch_face_base.h"
 
 #include "foundation/drawing/web_colors.h"
-#include "foundation/web/network_errors.h"
 #include "platform/dispatch/with_answer.h"
 #include "platform/graphics/context.h"
 #include "platform/system/device.h"
@@ -40,10 +39,8 @@ std::shared_ptr<VRNNetworkImageFetcher> makeWatchFaceImageFetcher(const std::str
 }
 
 bool isPictureOnlyDelayed(const NSError& error) {
-    const int64_t code = urlErrorCode(error);
-    const bool somebodyElseAnswered = code == NSURLErrorSecureConnectionFailed || code == NSURLErrorServerCertificateUntrusted;
-    const bool isServerInTrouble = error.domain() == BVKSessionFetcherStatusDomain && error.code() >= 500;
-    return isConnectionError(error) || somebodyElseAnswered || isServerInTrouble;
+    const bool hasNoAnswer = error.domain() == NSURLErrorDomain;  // or another's, as in a café where one has to sign in first
+    return hasNoAnswer || (error.domain() == BVKSessionFetcherStatusDomain && error.code() >= 500);
 }
 
 Stream<BXRWatchFacePreviewImage::Ref> BXRWatchFaceBase::previewImageStream() {

@@ -305,7 +305,7 @@ TEST(StoreScreen, GetsThePicturesThatTheNetworkHasKeptAwayWhileItShows) {
     world.offer(R"([{"package": "a", "label": "A", "icon": "late.png"}, {"package": "b", "label": "B", "icon": "missing.png"},
                     {"package": "c", "label": "C", "icon": "cafe.png"}])");
     world.network->failOn(inStore("previews/late"), NSURLErrorCannotConnectToHost);
-    world.network->failOn(inStore("previews/cafe"), NSURLErrorServerCertificateUntrusted);  // where one has to sign in first, as in a café
+    world.network->showCertificate(inStore("previews/cafe"), kSecTrustResultRecoverableTrustFailure);  // a café's own
     world.show<BXEWatchFaceStoreViewController>(std::weak_ptr<BXEWatchFaceStoreViewDelegate>());
     ASSERT_TRUE(world.sees("A"));
     const auto isGrey = [&](const char* name) {
@@ -314,8 +314,8 @@ TEST(StoreScreen, GetsThePicturesThatTheNetworkHasKeptAwayWhileItShows) {
     world.run(1h);
     EXPECT_TRUE(isGrey("A"));
     EXPECT_LT(world.fetched("late.png").size(), 15u) << "a store that is down is left in peace";
-    for (const char* name : {"previews/late", "previews/cafe"})
-        world.network->on(inStore(name), [&](const ServerRequest& request) { return world.hosts.answer(request); });
+    world.network->on(inStore("previews/late"), [&](const ServerRequest& request) { return world.hosts.answer(request); });
+    world.network->showCertificate(inStore("previews/cafe"), kSecTrustResultProceed);
     NSNotificationCenter::defaultCenter().post(kJEUNotificationNetworkConnected);
     world.run(1s);
     EXPECT_FALSE(isGrey("A"));
