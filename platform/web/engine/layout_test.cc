@@ -44,7 +44,7 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<form><input id=a><button id=b style='display:flex;width:100%'>Sign in</button></form>", isBelow},
         {"<form><input id=a><input id=b style='width:100%'></form>", [](auto& a, auto& b) { return b.height == a.height; }},
         {"<table><tfoot><tr><td>7<thead><tr><th id=a>Sum<tbody><tr><td id=b>3</table>", isBelow},
-        {"<p id=a>A<p id=b style='max-width:65ch'>Some words that take more than one line on a phone", fits},
+        {"<div id=a style='max-width:80ex'><p id=b style='max-width:65ch'>Some words that take more than one line on a phone", fits},
         {"<div id=a style='position:fixed;top:0;height:20px'><p>Our<p>shop</div><h1 id=b>Prices", isBelow},
         {"<div id=a style='position:fixed;left:-300px;width:300px'>Menu</div><h1 id=b>Prices", isAlone},
         {"<div id=a style='position:fixed;width:250px;margin-left:-250px'>Menu</div><h1 id=b>Prices", isAlone},

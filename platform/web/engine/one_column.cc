@@ -76,11 +76,11 @@ static void fitScreen(const ElementStyle& style) {
     const auto isLonger = [&](litehtml::css_length length, int than) {
         return !length.is_predefined() && !isShare(length) && std::abs(document->cvt_units(length, style.element.get_font_size())) > than;
     };
-    // The engine takes "65ch", and whatever it doesn't know either, for points.
+    // The engine takes "65ch" and "80ex", and whatever it doesn't know either, for points.
     const auto isUnknown = [&](const char* name, const litehtml::css_length& length) {
         const std::string value = style.element.get_style_property(name, false, "");
-        return length.units() == litehtml::css_units_none && !length.is_predefined() && !value.empty() &&
-               std::isalpha(uint8_t(value.back()));
+        const bool isPlain = length.units() == litehtml::css_units_none || length.units() == litehtml::css_units_ex;
+        return isPlain && !length.is_predefined() && !value.empty() && std::isalpha(uint8_t(value.back()));
     };
     const bool isInFlow = style.display == litehtml::display_block && style.element.get_float() == litehtml::float_none &&
                           style.position != litehtml::element_position_absolute;
