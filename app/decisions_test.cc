@@ -260,22 +260,12 @@ TEST(ApplicationDecisions, AYesToTheCardsReplacesANoFromElsewhereThatThePhoneHas
     EXPECT_TRUE(world.services.get<services::LocationService>()->hasHistory(*world.current));
 }
 
-void tapTwice(ApplicationWorld& world, const std::string& name) {
-    ASSERT_TRUE(world.sees(name));
-    const CGPoint place = User::middleOf(*world.user.find(name));
-    world.user.tap(place);
-    world.run(500ms);
-    world.user.tap(place);
-    world.run(2s);
-}
-
 TEST(ApplicationDecisions, ASecondTapOnTheWayToAQuestionIsNoYes) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
     const auto account = world.signIn();
     account->setOptedInToVey(true);
-    ASSERT_TRUE(world.tap("Settings") && world.tap("Location, O…"));
-    tapTwice(world, "Location History");
+    ASSERT_TRUE(world.tap("Settings") && world.tap("Location, O…") && world.tapTwice("Location History"));
     EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory));
 }
 
@@ -302,15 +292,13 @@ TEST(ApplicationDecisions, ASecondTapOnTheWayToTheAccountsChoosesNoOther) {
     const auto ben = world.signIn(services::secondUser());
     world.signIn();
     serviceInstance<JEUCurrentAccountManager>()->updateCurrentAccountWithIdentity(ben->identity(), JEUAccountSource::Tests);
-    ASSERT_TRUE(world.tap("Settings"));
-    tapTwice(world, ben->username());
+    ASSERT_TRUE(world.tap("Settings") && world.tapTwice(ben->username()));
     EXPECT_EQ(JEUAccount::currentAccount(), ben);
 }
 
 TEST(ApplicationDecisions, ASecondTapOnMoreLooksForNoNewWatch) {
     ApplicationWorld world;
-    ASSERT_TRUE(world.launchAndPair());
-    tapTwice(world, "More");
+    ASSERT_TRUE(world.launchAndPair() && world.tapTwice("More"));
     EXPECT_TRUE(world.user.find("Pair a watch again"));
 }
 

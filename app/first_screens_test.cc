@@ -88,14 +88,8 @@ TEST(PairingFlow, AnImpatientTapOnAWatchGivesNothingUp) {
     ApplicationWorld world;
     world.addWatch();
     world.launch();
-    ASSERT_TRUE(world.sees("watch 3141"));
-    world.run(1s);
-    const CGPoint place = User::middleOf(*world.user.find("watch 3141"));
-    for (int tap = 0; tap < 2; ++tap) {
-        world.user.tap(place);
-        world.run(300ms);
-    }
-    EXPECT_TRUE(world.user.find("Pairing…"));
+    ASSERT_TRUE(world.tapTwice("watch 3141"));
+    EXPECT_TRUE(world.sees("Connected"));
 }
 
 /// Who does so wants none of those that come up there.
@@ -106,14 +100,7 @@ TEST(PairingFlow, AnImpatientTapOnAnotherWatchChoosesNone) {
     world.launch();
     ASSERT_TRUE(world.sees("watch 3141") && world.sees("other 3232"));
     world.air->setReachable("watch", false);
-    ASSERT_TRUE(world.tap("watch 3141"));
-    ASSERT_TRUE(world.sees("Choose another watch"));
-    world.run(1s);
-    const CGPoint place = User::middleOf(*world.user.find("Choose another watch"));
-    for (int tap = 0; tap < 2; ++tap) {
-        world.user.tap(place);
-        world.run(300ms);
-    }
+    ASSERT_TRUE(world.tap("watch 3141") && world.tapTwice("Choose another watch"));
     EXPECT_TRUE(world.user.find("Choose your watch"));
 }
 

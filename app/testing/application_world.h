@@ -103,6 +103,17 @@ struct ApplicationWorld : PhoneWithServices {
     bool tap(const std::string& name) {
         return eventually([&] { return user.tap(name); });
     }
+    /// As somebody does to whom nothing seems to happen. What the first tap brings there must take no notice of the second.
+    bool tapTwice(const std::string& name) {
+        if (!sees(name)) return false;
+        run(1s);  // what has just come up itself would hold back the second
+        const CGPoint place = User::middleOf(*user.find(name));
+        for (const Duration pause : {500ms, 2000ms}) {
+            user.tap(place);
+            run(pause);
+        }
+        return true;
+    }
     /// What an app of the worn watch shows.
     Value onWatch(const std::string& app) {
         Value report;
