@@ -314,17 +314,19 @@ static void promiseWord(Life& life, const services::User& user, JEUDecision deci
     life.promise(wordOn(user, decision), isKept, yes ? Life::WhenWritten : Life::AtOnce);
 }
 
-static bool flips(Life& life, const char* title) {
+/// Who sees it that way already, for it was just said elsewhere, taps nothing.
+static bool turns(Life& life, const char* title, bool on) {
     if (!life.sees(title)) return false;
-    life.user.tap(*switchOf(title));
+    const auto shown = switchOf(title);
+    if (shown->isOn() != on) life.user.tap(*shown);
     return true;
 }
 
 static bool says(Life& life, JEUDecision decision, bool yes) {
     if (!life.tap("Settings")) return false;
-    if (decision == MailCards) return life.tap("Email cards…") && flips(life, "Rich Zirpo cards");
+    if (decision == MailCards) return life.tap("Email cards…") && turns(life, "Rich Zirpo cards", yes);
     if (decision == VeyCards && yes) return life.does({"Vey cards, Off", "kJEUAutomationVeyOptInYesImInButton"});
-    if (decision == VeyCards) return life.tap("Vey cards, On") && flips(life, "Vey cards");
+    if (decision == VeyCards) return life.tap("Vey cards, On") && turns(life, "Vey cards", false);
     const bool isAskedAgain = decision == LocationHistory && !yes;
     return life.does({"Location, O…", decision == LocationHistory ? "Location History" : "Location Reporting", yes ? "On" : "Off"}) &&
            (!isAskedAgain || life.tap("Turn off"));
