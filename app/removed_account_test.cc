@@ -187,6 +187,30 @@ TEST(RemovedAccount, WhoComesBackFindsTheirLastWordsHeeded) {
     }
 }
 
+TEST(RemovedAccount, WhoComesBackIsHeededAlsoWhenTheProgramIsKilledMeanwhile) {
+    constexpr int ofTheFirstNo = 2;  // after the account itself
+    std::atomic<int> saves = 0;
+    std::atomic<AgreedPhone*> dying = nullptr;
+    RefusingDisk disk([&](const std::string& path) {
+        if (AgreedPhone* world = dying; world && path.ends_with("Accounts.plist") && ++saves == ofTheFirstNo) world->phone->kill();
+        return 0;
+    });
+    AgreedPhone world;
+    disk.joinProcess();
+    world.refuse(1000);
+    world.sayNoAndLeave();
+    world.run(10s);
+    dying = &world;
+    world.signIn(world.ada);
+    dying = nullptr;
+    ASSERT_TRUE(Process::currentIsKilled());
+    world.restartPhone();
+    world.launch();
+    world.refuse(0);
+    world.run(1h);
+    EXPECT_EQ(world.known(), (std::vector{false, false, false}));
+}
+
 TEST(RemovedAccount, LeavesNothingAtWhateverWriteTheProgramIsKilled) {
     constexpr int firstThatKnowsOfIt = 6, step = 9;  // each would take minutes
     bool wasKilled = true;

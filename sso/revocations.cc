@@ -37,13 +37,13 @@ void SSORevocations::revoke(const std::string& token, const std::string& userID)
     sendNext();
 }
 
-std::vector<std::string> SSORevocations::takeLastWords(const std::string& userID) {
-    std::vector<std::string> all;
-    for (Order& order : orders_)
-        if (order.userID == userID)
-            for (const std::string& word : std::exchange(order.words, {})) all.push_back(word);
-    if (!all.empty()) save();
-    return all;
+void SSORevocations::handOverLastWords(const std::string& userID, const std::function<void(const std::string& word)>& take) {
+    for (Order& order : orders_) {
+        if (order.userID != userID || order.words.empty()) continue;
+        std::ranges::for_each(order.words, take);
+        order.words.clear();
+        save();
+    }
 }
 
 void SSORevocations::save() {

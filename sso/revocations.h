@@ -25,8 +25,8 @@ public:
     SSORevocations(std::shared_ptr<SSOConfiguration> configuration, Forget finishForgetting)
         : configuration_(std::move(configuration)), finishForgetting_(std::move(finishForgetting)) {}
     void revoke(const std::string& token, const std::string& userID);
-    /// What nobody has heard yet, for a user who has come back and says it again.
-    std::vector<std::string> takeLastWords(const std::string& userID);
+    /// What nobody has heard yet, for a user who has come back and says it again. Kept until all of it is taken.
+    void handOverLastWords(const std::string& userID, const std::function<void(const std::string& word)>& take);
 
 private:
     struct Order {  // a line in the keychain; older versions kept no words, and still older ones no ID

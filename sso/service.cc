@@ -220,7 +220,9 @@ void SSOService::forgetIdentity(const SSOIdentity::Ref& forgotten, ErrorCallback
     answer(removed.error());
 }
 
-std::vector<std::string> SSOService::takeLastWords(const std::string& userID) { return revocations_->takeLastWords(userID); }
+void SSOService::handOverLastWords(const std::string& userID, const std::function<void(const std::string& word)>& take) {
+    revocations_->handOverLastWords(userID, take);
+}
 
 /// The program has ended before the keychain had let go of somebody, or before all had heard of it, or only before the server had answered.
 void SSOService::finishForgetting(const std::string& userID, const std::string& forgottenToken) {

@@ -81,8 +81,9 @@ public:
     /// Removes the identity from every application at once, and has its refresh token revoked as soon as the server can be reached. What
     /// the keychain can't remove now is an error, and goes later. The callback comes on the main queue, after the notification.
     void forgetIdentity(const SSOIdentity::Ref& identity, ErrorCallback callback = {});
-    /// What a user had still to say when they left (`SSOLastWords`) and nobody has heard yet: now whoever asks has to tell it.
-    std::vector<std::string> takeLastWords(const std::string& userID);
+    /// What a user had still to say when they left (`SSOLastWords`) and nobody has heard yet: now whoever takes it has to tell it, also
+    /// after a kill.
+    void handOverLastWords(const std::string& userID, const std::function<void(const std::string& word)>& take);
 
     // Authorisers and tokens. Without an identity the answer is `SSOErrorCode::IdentityMissing`.
 

@@ -45,11 +45,12 @@ static void tell(const std::string& lastWord, const SSOIdentity::Ref& leaver, co
 static void leaveToWhoHasComeBack() {
     const auto account = JEUAccount::currentAccount();
     if (!account) return;
-    for (const std::string& lastWord : serviceInstance<JEUAuthService>()->ssoService->takeLastWords(account->identityUserID())) {
+    const auto say = [&](const std::string& lastWord) {
         for (const auto& [word, decision] : decisionsByWord)
             if (lastWord.starts_with(word) && !account->hasAgreedTo(decision)) account->willBeTold(decision);
         account->veyPreferences();  // which tell the assistant's
-    }
+    };
+    serviceInstance<JEUAuthService>()->ssoService->handOverLastWords(account->identityUserID(), say);
 }
 
 void tellLastWordsOfRemovedAccounts() {
