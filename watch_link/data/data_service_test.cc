@@ -628,6 +628,13 @@ TEST(DataTransport, RemembersHowFarItHasReceived) {
     world.transport->onPeerConnecting();
     receive(60);
     EXPECT_EQ(asked(*world.transport), 60) << "also when the watch has changed all that it had told before";
+
+    auto anew = make<BFZMessage>();
+    anew->syncStart()->setReceivedSeqId(-1);
+    world.transport->messageTransportDidReceiveMessage(anew, "watch");
+    world.transport->forgetPeers();
+    receive(3);
+    EXPECT_EQ(asked(*world.transport), -1) << "also when the watch had just begun anew";
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ void BXRDataTransport::rememberPeers() {
 
 void BXRDataTransport::forgetPeers() {
     for (auto& [nodeId, heard] : peers_) heard = {-1, std::max(heard.maxSeqId, heard.toldBefore)};
-    lacksSome_ = true;
+    lacksSome_ = true, lastOnItsWay_ = -1;
     peersAreWritten_ = false;  // the old numbers would hide what is lacking now
     rememberPeers();
 }
