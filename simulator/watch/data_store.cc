@@ -87,10 +87,10 @@ void DataStore::lost() {
 
 void DataStore::phoneHas(int64_t seqId) {
     synchronised_ = true;
-    lastSeqId_ = std::max(lastSeqId_, seqId);  // the phone may know this watch from before it was reset
-    std::map<int64_t, std::string> newer;
+    lastSeqId_ = std::max(lastSeqId_, seqId);   // the phone may know this watch from before it was reset
+    std::multimap<int64_t, std::string> newer;  // those that the phone has given back have no number of their own
     for (auto& [address, item] : own_)
-        if (item.seqId > seqId) newer[item.seqId] = address;
+        if (item.seqId > seqId) newer.emplace(item.seqId, address);
     if (!newer.empty()) note("sending the phone " + std::to_string(newer.size()) + " items that are new for it");
     for (auto& [number, address] : newer) sendItem(address, own_[address]);
     for (auto& digest : std::set(unconfirmed_)) sendAsset(digest);

@@ -323,6 +323,23 @@ TEST(Synchronisation, WhatThePhoneChangesHoldsAlsoAfterTheWatchWasReset) {
     EXPECT_EQ(differencesBetween(world.service(), *world.store), "");
 }
 
+TEST(Synchronisation, AWatchThatWasResetTellsAllThatItWasGivenBackOnceItIsPairedAnew) {
+    DataWorld world(1);
+    world.atWatch([](auto& store) {
+        for (auto* path : {"settings/one", "settings/two"}) store.write(path, Data("watch's"));
+    });
+    world.run(20s);
+    for (auto* path : {"settings/one", "settings/two"})
+        ASSERT_TRUE(world.service().setDataItem(newItem(world.store->address(path), "phone's"), *appKeyProtoForHomeApp()));
+    world.endWatch();
+    world.startWatch();
+    world.run(20s);
+    ASSERT_TRUE(world.service().clearItemsFromOldDevice());
+    world.run(60s);
+    for (auto* path : {"settings/one", "settings/two"})
+        EXPECT_TRUE(world.service().dataItemWithAppKey(*appKeyProtoForHomeApp(), world.store->address(path), false)) << path;
+}
+
 TEST(Synchronisation, WhatAnotherWatchHasChangedMeanwhileIsNewForTheFirst) {
     DataWorld world(1);
     const std::string item = world.store->address("mutedapps/game");
