@@ -85,9 +85,10 @@ struct AccountLists : testing::Test, SSOScreensWorld {
         }
         return rows;
     }
-    bool tapRow(const std::string& email) {
-        return tap(service->identityForUserID(services::findUser(email)->id)->userFullName() + ", " + email);
+    std::string rowOf(const std::string& email) {
+        return service->identityForUserID(services::findUser(email)->id)->userFullName() + ", " + email;
     }
+    bool tapRow(const std::string& email) { return tap(rowOf(email)); }
 
     SSOIdentity::Ref adasIdentity;
     const std::shared_ptr<Owner> owner = make<Owner>();
@@ -122,6 +123,20 @@ TEST_F(AccountLists, WhomTheApplicationRefusesCannotBeChosen) {
     EXPECT_TRUE(tapRow(ben));
     EXPECT_THAT(owner->said, IsEmpty());
     EXPECT_TRUE(user.find("Not you"));
+}
+
+TEST_F(AccountLists, AProfileThatArrivesUnderTheFingerTakesNoTapAway) {
+    network->on("http", [this](const ServerRequest& request) {
+        ServerAnswer answer = services.answer(request);
+        answer.delay = 2s;
+        return answer;
+    });
+    show(make<Selector>(setup(), adasIdentity));
+    const auto row = user.find(format("%@, %@", ssoText(SSOStringID::UnnamedAccount), ben));
+    ASSERT_TRUE(row);
+    user.press(User::middleOf(*row), 5s);
+    EXPECT_THAT(owner->said, ElementsAre(format("%@ to %@", ada, ben)));
+    EXPECT_TRUE(user.find(rowOf(ben)));
 }
 
 TEST_F(AccountLists, SeveralAreChosenWithSwitches) {

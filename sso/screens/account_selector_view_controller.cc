@@ -118,7 +118,9 @@ void SSOAccountSelectorViewController::filterThroughClient(const SSOIdentity::Re
     const auto filtered = [this](const SSOIdentity::Ref& filteredIdentity, int64_t verdict, const std::string&,
                                  const std::string& annotation) {
         const auto known = SSOIdentityPrivate::of(filteredIdentity);
-        known->setCanSelect(verdict != SSOFilterVerdictNotSelectable);
+        const bool canSelect = verdict != SSOFilterVerdictNotSelectable;
+        if (known->canSelect() == canSelect && known->filterAnnotation() == annotation) return;  // a finger may be on the row
+        known->setCanSelect(canSelect);
         known->setFilterAnnotation(annotation);
         updateHeaderBarState();
         const auto place = std::find(orderedIdentities_.begin(), orderedIdentities_.end(), filteredIdentity) - orderedIdentities_.begin();
