@@ -211,15 +211,18 @@ static void expectWatchToShowWhatIsSo(Life& life) {
     expectThePhonesPeople(life);
 }
 
-/// The phone asks for them when somebody looks at it again.
-static void expectNoPictureThatWasRemoved(Life& life) {
-    if (life.services.get<services::PeopleService>()->hasPictures) return;
+/// The phone asks when somebody looks at it again.
+void Life::expectToHearOfWhatHasGone() {
+    const bool hasPictures = services.get<services::PeopleService>()->hasPictures;
+    if (hasPictures && hasHeardOfOptOut()) return;
     UIApplication::sharedApplication().enterBackground();
     UIApplication::sharedApplication().enterForeground();
+    EXPECT_TRUE(eventually([this] { return hasHeardOfOptOut(); })) << whoThinksWhat();
+    if (hasPictures) return;
     const auto signIns = serviceInstance<JEUAuthService>();
     for (const auto& one : signIns->identities()) {
         const auto hasGone = [&] { return !signIns->profileSource().cachedProfileImageForIdentity(*one.second); };
-        EXPECT_TRUE(life.eventually(hasGone)) << one.first;
+        EXPECT_TRUE(eventually(hasGone)) << one.first;
     }
 }
 
@@ -238,11 +241,12 @@ void Life::lookAround() {
     expectWatchToShowWhatIsSo(*this);
     expectPromisesKept();
     eyes.lookAtFiles();
-    expectNoPictureThatWasRemoved(*this);
+    expectToHearOfWhatHasGone();
     writesToLive_ = writesToLive;
 }
 
 void Life::expectAllInOrder() {
+    run(std::max(changedElsewhere_ + timeToMakeGood - engine.now(), Duration(0)));
     // While nobody touches the phone, which would have it look after everything again.
     expectWatchToShowWhatIsSo(*this);
     expectQuietUntilTomorrow();
@@ -254,7 +258,7 @@ void Life::expectAllInOrder() {
     EXPECT_TRUE(sees("Connected"));
     expectEachHitOnce();
     expectPromisesKept();
-    expectNoPictureThatWasRemoved(*this);
+    expectToHearOfWhatHasGone();
 }
 
 }  // namespace dulm

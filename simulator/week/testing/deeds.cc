@@ -351,11 +351,16 @@ static bool changesItsMind(Life& life) {
     return true;
 }
 
-/// The service of locations tells whom it gets places from. All others hear of a change when they look at it or make one themselves.
-static bool actsOnYes(const services::User& user, JEUDecision decision) {
-    const bool isForPlaces = decision != VeyCards;
-    return currentUser() == &user && hasAgreed(user, VeyCards) &&
-           (!isForPlaces || (hasAgreed(user, LocationReporting) && hasAgreed(user, LocationHistory)));
+/// Who has left the assistant elsewhere.
+bool Life::hasHeardOfOptOut() {
+    const services::User* const user = currentUser();
+    return !user || !hasAgreed(*user, VeyCards) || serviceThinks(*this, *user, VeyCards);
+}
+
+/// Whom the service of locations tells of a no with each place that comes.
+static bool sendsPlaces(const services::User& user) {
+    const auto agrees = [&](JEUDecision decision) { return hasAgreed(user, decision); };
+    return currentUser() == &user && std::ranges::all_of(std::array{VeyCards, LocationReporting, LocationHistory}, agrees);
 }
 
 /// On another device of theirs or a web page, whoever has the phone meanwhile. A no counts there as if it had been said on the phone.
@@ -384,7 +389,9 @@ static bool changesAccountElsewhere(Life& life) {
     if (!decision) return true;
     life.takeBack(wordOn(user, *decision));
     if (on) return true;  // which the phone may take for its own
-    const auto isKept = [&life, &user, decision = *decision] { return !serviceThinks(life, user, decision) && !actsOnYes(user, decision); };
+    const auto isKept = [&life, &user, decision = *decision] {
+        return !serviceThinks(life, user, decision) && (decision == VeyCards || !sendsPlaces(user));
+    };
     life.promise(wordOn(user, *decision), isKept, Life::AtOnce);
     return true;
 }

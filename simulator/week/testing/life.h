@@ -97,6 +97,8 @@ private:
     void expectEachHitOnce();
     void expectPromisesKept();
     std::string whoThinksWhat();
+    bool hasHeardOfOptOut();
+    void expectToHearOfWhatHasGone();
     void expectQuietUntilTomorrow();
     void startPhone(bool inBackground = false);
     void goHome();
