@@ -407,6 +407,22 @@ TEST(LocationLibrary, SettingsFromAFutureThatNeverCameGiveWayToTheNextAnswer) {
     EXPECT_FALSE(account->serverSettings->isHistoryEnabled());
 }
 
+TEST(LocationLibrary, AnOldAnswerThatComesLateTakesNothingBackAlsoWhereThePhonesClockIsBehind) {
+    for (const double behind : {0., 30 * 86400.}) {
+        ManagerWorld world;
+        EXPECT_TRUE(world.manager->setReportableSSOIdentities({world.first}));
+        world.locations()->switchReporting(sampleUser(), false);
+        world.engine.setWallClock(Date::now() - behind);
+        world.locations()->misbehave({.kind = services::Fault::Delay, .delay = 20s});
+        world.manager->requestReportingStateForSSOIdentity(world.first, nullptr);
+        world.run(2s);
+        world.manager->onboardingFlowEnableHistoryAndReportingForSSOIdentity(world.first, true, nullptr);
+        world.run(1min);
+        const auto account = *ULRKeychain::create("quembamapsulr")->existingIdentityForSSOIdentity(world.first);
+        EXPECT_TRUE(account->serverSettings->isReportingEnabled()) << behind;
+    }
+}
+
 // Several applications on one phone
 
 TEST(LocationLibrary, LeavesAnAccountToTheApplicationThatHasItUntilThatGivesReason) {

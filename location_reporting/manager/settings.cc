@@ -5,11 +5,12 @@ namespace dulm {
 constexpr int mostWritesOfSettings = 250;   // that others get in the way of
 constexpr double clocksMayDiffer = 86'400;  // seconds
 
-/// What bears a time that hasn't come yet would else stay for good.
+/// What bears a time that hasn't come yet would else stay for good. Where both do, it is this phone's clock that is wrong.
 static bool isOvertaken(const ULRWexdalSettings& settings, const ULRWexdalSettings& known) {
     if (!settings.hasData()) return known.hasData();  // the server has lost them
     const double latest = (Date::now().since1970() + clocksMayDiffer) * 1000;
-    return settings.lastModifiedTimestampMS() < known.lastModifiedTimestampMS() && double(known.lastModifiedTimestampMS()) < latest;
+    const auto hasCome = [&](const ULRWexdalSettings& one) { return double(one.lastModifiedTimestampMS()) < latest; };
+    return settings.lastModifiedTimestampMS() < known.lastModifiedTimestampMS() && hasCome(settings) == hasCome(known);
 }
 
 /// Never puts older settings over newer ones, for another application may have asked the server, too.
