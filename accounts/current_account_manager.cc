@@ -4,6 +4,7 @@
 #include "accounts/web/web_pages_owner.h"
 #include "analytics/gateway/analytics.h"
 #include "foundation/categories/defaults.h"
+#include "foundation/config/preference_keys.h"
 #include "foundation/logging/logger.h"
 #include "platform/storage/damaged_files.h"
 #include "platform/storage/revocable_value.h"
@@ -17,7 +18,6 @@ using Manager = JEUCurrentAccountManager;
 
 constexpr const char* formerCurrentIdentityIDKey = "kJEUCurrentAccountIdentityID";
 constexpr const char* shouldPromptKey = "kJEUShouldPromptForCurrentAccount";
-constexpr const char* didSignOutKey = "kJEUUserDidSignOutFromAnAccount";
 constexpr const char* firstVersionWithIdentities = "3.1.1";
 
 /// None for the guest. Nobody gets the phone back from who has it now.
@@ -195,9 +195,11 @@ bool Manager::shouldPromptPreference() const {
 
 void Manager::setShouldPromptPreference(bool prompt) { storeAtOnce(*userDefaults, prompt, shouldPromptKey); }
 
-bool Manager::didSignOutFromAnAccount() const { return NSUserDefaults::standardUserDefaults().boolForKey(didSignOutKey); }
+bool Manager::didSignOutFromAnAccount() const { return NSUserDefaults::standardUserDefaults().boolForKey(kJEUUserDidSignOutFromAnAccount); }
 
-void Manager::setDidSignOutFromAnAccount(bool did) { storeAtOnce(NSUserDefaults::standardUserDefaults(), did, didSignOutKey); }
+void Manager::setDidSignOutFromAnAccount(bool did) {
+    storeAtOnce(NSUserDefaults::standardUserDefaults(), did, kJEUUserDidSignOutFromAnAccount);
+}
 
 // Upgrades
 

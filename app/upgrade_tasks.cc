@@ -11,7 +11,6 @@
 
 namespace dulm {
 
-constexpr const char* launchesOfVersionKey = "kJEUNumberOfLaunchesOfCurrentVersion";
 constexpr double secondsOfARatingDay = 86400;
 
 static bool versionIsBefore(const std::string& a, const std::string& b) { return compare(a, b, kCFCompareNumerically) < 0; }
@@ -23,7 +22,7 @@ static void scheduleRatingsRequest() {
     const Value& rule = rules["SupportedLanguages"][bxr_preferredLanguage()];
     if (rule.isNull()) return;
     const Date start = Date::now() + double(rule["DaysAfterLaunch"].int64()) * secondsOfARatingDay;
-    NSUserDefaults::standardUserDefaults().setObject(start, "kJEURatingsRequestStartDateKey");
+    NSUserDefaults::standardUserDefaults().setObject(start, kJEURatingsRequestStartDateKey);
 }
 
 static void resetToutSettingsOnUpgrade(const std::string& previous) {
@@ -50,11 +49,11 @@ void performUpgradeTasks() {
     JEUAnalytics::appUpgradedFrom(preferences.previousVersion());
     scheduleRatingsRequest();
     if (preferences.isFirstLaunch()) {
-        defaults.setObject(true, "kJEUNeedToReportAppInstallByPing");
+        defaults.setObject(true, kJEUNeedToReportAppInstallByPing);
         return JEUAnalytics::appFirstLaunched();
     }
     const std::string previous = preferences.previousVersion().value_or("");
-    defaults.setObject(0, launchesOfVersionKey);
+    defaults.setObject(0, kJEUNumberOfLaunchesOfCurrentVersion);
     resetToutSettingsOnUpgrade(previous);
     serviceInstance<JEUCurrentAccountManager>()->performUpgradeTasksFromVersion(previous);
     JEUCookieJars::jars().performUpgradeTasksFromPreviousVersion(previous);
@@ -64,7 +63,8 @@ void performUpgradeTasks() {
 
 void updateNumberOfLaunchesOfCurrentVersion() {
     NSUserDefaults& defaults = NSUserDefaults::standardUserDefaults();
-    defaults.setObject(std::min(defaults.integerForKey(launchesOfVersionKey), INT64_MAX - 1) + 1, launchesOfVersionKey);
+    defaults.setObject(std::min(defaults.integerForKey(kJEUNumberOfLaunchesOfCurrentVersion), INT64_MAX - 1) + 1,
+                       kJEUNumberOfLaunchesOfCurrentVersion);
 }
 
 }  // namespace dulm

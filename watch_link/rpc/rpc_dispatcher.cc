@@ -1,6 +1,7 @@
 #include "watch_link/rpc/rpc_dispatcher.h"
 
 #include "foundation/config/hosts.h"
+#include "foundation/config/preference_keys.h"
 #include "foundation/config/service_locator.h"
 #include "foundation/logging/log.h"
 #include "platform/system/notification_center.h"
@@ -28,7 +29,7 @@ static void announcePoll(const BXRRpcCall&) { NSNotificationCenter::defaultCente
 
 static void announceTimeZoneRequest(const BXRRpcCall&) {
     logError("Received request to write time zone settings #settings");
-    NSNotificationCenter::defaultCenter().post("kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification");
+    NSNotificationCenter::defaultCenter().post(kJEUTessalineDidReceiveTimeZoneSettingsRequestNotification);
 }
 
 static void ignore(const BXRRpcCall&) {}

@@ -23,7 +23,6 @@ namespace dulm {
 using Util = BXRDataBundleUtil;
 
 constexpr const char* lastSettingsItemKey = "BXRLastSettingsItem";  // the number of the last one that the preferences agree with
-constexpr const char* homePKGVersionKey = "kTessalineSettingsHomePKGVersionName";
 
 constexpr const char* package = "com.quemba.brisken.tessaline.settings";  // the watch's settings application
 static std::string featurePathForSuffix(const std::string& suffix) { return package + ("." + suffix); }

@@ -57,7 +57,7 @@ public:
     Promise<std::shared_ptr<BXROEMCustomizations>> OEMCustomizationsPromise();
 
     /// The version of the watch's home application.
-    std::optional<std::string> homePKGVersion() const { return text("kTessalineSettingsHomePKGVersionName"); }
+    std::optional<std::string> homePKGVersion() const { return text(homePKGVersionKey); }
     bool homeGreaterOrEqualThanMajorVersion(int32_t majorVersion, int32_t minorVersion) const;  // false when it is unknown
     bool homePKGMelviquOrHigher() const { return homeGreaterOrEqualThanMajorVersion(1, 3); }
     bool homePKGPelmuOrHigher() const { return homeGreaterOrEqualThanMajorVersion(1, 4); }
@@ -85,6 +85,7 @@ protected:
     void didMake() override;
 
 private:
+    static constexpr const char* homePKGVersionKey = "kTessalineSettingsHomePKGVersionName";
     void takeInWhatWasMissed();
     static std::optional<std::string> text(const char* key) { return NSUserDefaults::standardUserDefaults().stringForKey(key); }
     static void setText(const std::optional<std::string>& value, const char* key) {

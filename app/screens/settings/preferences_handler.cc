@@ -126,7 +126,7 @@ std::optional<std::string> notificationsFooter() {
                           "then turn on Location Services and the Quemba app.");
     const auto permissions = serviceInstance<JEUNotificationPermissionsManager>();
     const bool isAllowed = permissions && permissions->currentStatus() == JEUNotificationPermissionsManager::Enabled;
-    if (isAllowed || !preferences.valueForKey("kJEUPrefQuembaVeyNotificationsEnabled").boolean()) return std::nullopt;
+    if (isAllowed || !preferences.valueForKey(kJEUPrefQuembaVeyNotificationsEnabled).boolean()) return std::nullopt;
     return footerText("QUEMBA_VEY_NOTIFICATIONS_FOOTER_NO_NOTIFICATIONS",
                       "Your device's settings may keep Quemba from notifying you. To fix this, open the Settings app, then the "
                       "Notifications Center, and turn on notifications for Quemba.",
