@@ -20,7 +20,7 @@ void CAGradientLayer::drawContents(CGContext& context, double scale) {
     context.clip(UIBezierPath::bezierPathWithRoundedRect(bounds(), cornerRadius()));
     context.translate(bounds().x, bounds().y);
     context.scale(bounds().width, bounds().height);
-    context.drawLinearGradient(gradient, startPoint(), endPoint(), true);
+    context.drawLinearGradient(gradient, {0.5, 0}, {0.5, 1}, true);
     context.restoreState();
 }
 

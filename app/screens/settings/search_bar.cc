@@ -17,9 +17,4 @@ JEUSettingsSearchBar::JEUSettingsSearchBar(const CGRect& frame) : UISearchBar(fr
     searchField()->setFont(JEUFontProvider::lightSearchFontOfSize(DeviceIsTablet() ? 20 : 16));
 }
 
-void JEUSettingsSearchBar::layoutSubviews() {
-    UISearchBar::layoutSubviews();
-    cancelButton()->setHidden(true);
-}
-
 }  // namespace dulm

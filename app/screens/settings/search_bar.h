@@ -3,11 +3,10 @@
 
 namespace dulm {
 
-/// The search field above suggestions: a white strip, without a cancel button. Main thread.
+/// The search field above suggestions: a white strip. Main thread.
 class JEUSettingsSearchBar : public UISearchBar {
 public:
     explicit JEUSettingsSearchBar(const CGRect& frame = {});
-    void layoutSubviews() override;
 };
 
 }  // namespace dulm

@@ -87,7 +87,6 @@ public:
     void insertSections(const NSIndexSet& sections) { changeSections(Change::Insert, sections); }
     void deleteSections(const NSIndexSet& sections) { changeSections(Change::Delete, sections); }
     void reloadSections(const NSIndexSet& sections) { changeSections(Change::Reload, sections); }
-    void moveSection(size_t from, size_t to) { move({{from}}, {{to}}); }
     void insertItemsAtIndexPaths(const NSIndexPaths& paths) { changeItems(Change::Insert, paths); }
     void deleteItemsAtIndexPaths(const NSIndexPaths& paths) { changeItems(Change::Delete, paths); }
     void reloadItemsAtIndexPaths(const NSIndexPaths& paths) { changeItems(Change::Reload, paths); }

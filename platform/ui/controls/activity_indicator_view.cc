@@ -47,12 +47,7 @@ void UIActivityIndicatorView::startAnimating() {
 
 void UIActivityIndicatorView::stopAnimating() {
     wheel_->layer()->removeAnimationForKey("spin");
-    if (hidesWhenStopped_) setHidden(true);
-}
-
-void UIActivityIndicatorView::setHidesWhenStopped(bool hides) {
-    hidesWhenStopped_ = hides;
-    if (!isAnimating()) setHidden(hides);
+    setHidden(true);
 }
 
 }  // namespace dulm

@@ -9,7 +9,7 @@ enum UIActivityIndicatorViewStyle {
     UIActivityIndicatorViewStyleGray
 };
 
-/// The system's spinner: a wheel of spokes in the middle of the view.
+/// The system's spinner: a wheel of spokes in the middle of the view, hidden while it stands still.
 class UIActivityIndicatorView : public UIView {
 public:
     explicit UIActivityIndicatorView(UIActivityIndicatorViewStyle style = UIActivityIndicatorViewStyleWhite);
@@ -17,8 +17,6 @@ public:
     void startAnimating();
     void stopAnimating();
     bool isAnimating() const { return wheel_->layer()->animationForKey("spin") != nullptr; }
-    bool hidesWhenStopped() const { return hidesWhenStopped_; }
-    void setHidesWhenStopped(bool hides);
     void setColor(const UIColor& color);
 
     void layoutSubviews() override { wheel_->setCenter(bounds().center()); }
@@ -27,7 +25,6 @@ public:
 
 private:
     const std::shared_ptr<UIView> wheel_;
-    bool hidesWhenStopped_ = true;
 };
 
 }  // namespace dulm

@@ -23,11 +23,6 @@ void UISwitch::setOn(bool on, bool animated) {
     if (animated) animateWithDuration(switchingDuration, 0, UIViewAnimationOptionBeginFromCurrentState, [&] { layoutSubviews(); });
 }
 
-void UISwitch::setOnTintColor(const UIColor& color) {
-    onColor_ = color;
-    setNeedsLayout();
-}
-
 void UISwitch::endTrackingWithTouch(const UITouch&, const UIEvent& event) {
     if (!isTouchInside()) return;
     setOn(!on_, true);
@@ -36,7 +31,7 @@ void UISwitch::endTrackingWithTouch(const UITouch&, const UIEvent& event) {
 
 void UISwitch::layoutSubviews() {
     const double radius = switchSize.height / 2;
-    track_->setBackgroundColor(on_ ? onColor_ : UIColor::colorWithWhite(0.86));
+    track_->setBackgroundColor(on_ ? UIColor::colorWithRed(0.3, 0.8, 0.4) : UIColor::colorWithWhite(0.86));
     track_->setAlpha(isEnabled() ? 1 : 0.5);
     thumb_->setCenter({on_ ? switchSize.width - radius : radius, radius});
 }

@@ -10,7 +10,6 @@ public:
 
     bool isOn() const { return on_; }
     void setOn(bool on, bool animated = false);
-    void setOnTintColor(const UIColor& color);
 
     void endTrackingWithTouch(const UITouch& touch, const UIEvent& event) override;
     void layoutSubviews() override;
@@ -20,7 +19,6 @@ public:
 
 private:
     bool on_ = false;
-    UIColor onColor_ = UIColor::colorWithRed(0.3, 0.8, 0.4);
     const std::shared_ptr<UIView> track_ = make<UIView>(), thumb_;
 };
 

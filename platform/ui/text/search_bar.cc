@@ -14,11 +14,7 @@ UISearchBar::UISearchBar(const CGRect& frame) : UIView(frame) {
     field_->setClearButtonMode(UITextFieldViewModeAlways);
     field_->returnKeyType = UIReturnKeySearch;
     setPositionAdjustments(0, 0);
-    cancelButton_->setTitle("Cancel", UIControlStateNormal);
-    cancelButton_->setTitleColor(tintColor(), UIControlStateNormal);
-    cancelButton_->setHidden(true);
     UIView::addSubview(field_);
-    UIView::addSubview(cancelButton_);
 }
 
 void UISearchBar::didMake() {
@@ -28,7 +24,6 @@ void UISearchBar::didMake() {
         if (const auto told = delegate.lock()) told->searchBarTextDidChange(*this, std::string(text()));
     };
     field_->addTarget({this, changed}, UIControlEventEditingChanged);
-    cancelButton_->addTarget({this, [this] { tell(&UISearchBarDelegate::searchBarCancelButtonClicked); }}, UIControlEventTouchUpInside);
 }
 
 void UISearchBar::tell(void (UISearchBarDelegate::*what)(UISearchBar&)) {
@@ -38,12 +33,6 @@ void UISearchBar::tell(void (UISearchBarDelegate::*what)(UISearchBar&)) {
 bool UISearchBar::textFieldShouldReturn(UITextField&) {
     tell(&UISearchBarDelegate::searchBarSearchButtonClicked);
     return true;
-}
-
-void UISearchBar::setShowsCancelButton(bool shows) {
-    if (shows == showsCancelButton()) return;
-    cancelButton_->setHidden(!shows);
-    setNeedsLayout();
 }
 
 void UISearchBar::setPositionAdjustments(double ofSearchIcon, double ofText) {
@@ -57,10 +46,8 @@ void UISearchBar::setPositionAdjustments(double ofSearchIcon, double ofText) {
 }
 
 void UISearchBar::layoutSubviews() {
-    const double cancelWidth = showsCancelButton() ? cancelButton_->sizeThatFits({}).width + searchBarMargin : 0;
     const double y = std::round((bounds().height - searchFieldHeight) / 2);
-    field_->setFrame({searchBarMargin, y, std::max(bounds().width - 2 * searchBarMargin - cancelWidth, 0.0), searchFieldHeight});
-    cancelButton_->setFrame({field_->frame().maxX(), 0, cancelWidth + searchBarMargin, bounds().height});
+    field_->setFrame({searchBarMargin, y, std::max(bounds().width - 2 * searchBarMargin, 0.0), searchFieldHeight});
 }
 
 }  // namespace dulm

@@ -12,10 +12,9 @@ public:
     virtual void searchBarTextDidEndEditing(UISearchBar&) {}
     virtual void searchBarTextDidChange(UISearchBar&, const std::string& /*text*/) {}  // by the user
     virtual void searchBarSearchButtonClicked(UISearchBar&) {}
-    virtual void searchBarCancelButtonClicked(UISearchBar&) {}
 };
 
-/// A text field with a lens and a clear button, and on request a cancel button beside it. For other looks, change its parts.
+/// A text field with a lens and a clear button. For other looks, change its parts.
 class UISearchBar : public UIView, private UITextFieldDelegate {
 public:
     explicit UISearchBar(const CGRect& frame = {});
@@ -25,11 +24,8 @@ public:
     void setText(const std::string& text) { field_->setText(text); }  // nobody is told
     const std::string& placeholder() const { return field_->placeholder(); }
     void setPlaceholder(const std::string& placeholder) { field_->setPlaceholder(placeholder); }
-    bool showsCancelButton() const { return !cancelButton_->isHidden(); }
-    void setShowsCancelButton(bool shows);
 
     const std::shared_ptr<UITextField>& searchField() const { return field_; }
-    const std::shared_ptr<UIButton>& cancelButton() const { return cancelButton_; }
     void setBackgroundImage(std::shared_ptr<UIImage> image) { layer()->setContents(std::move(image)); }
     void setPositionAdjustments(double ofSearchIcon, double ofText);  // to the right
 
@@ -50,7 +46,6 @@ private:
     bool textFieldShouldReturn(UITextField&) override;
 
     const std::shared_ptr<UITextField> field_ = make<UITextField>();
-    const std::shared_ptr<UIButton> cancelButton_ = make<UIButton>();
 };
 
 }  // namespace dulm
