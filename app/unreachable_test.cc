@@ -97,7 +97,7 @@ TEST(UnreachableServices, WhoeverWaitsForThemIsToldSoAndMayLeave) {
     }
 }
 
-/// Each try wakes the radio.
+/// Each try wakes the radio. A new service that the phone asks now and then may add as many as it has to.
 TEST(UnreachableServices, APhoneInAPocketSeldomTriesWhetherTheyAreBack) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());
