@@ -4,7 +4,6 @@
 #include "location_reporting/testing/list_cache.h"
 #include "location_reporting/testing/reporting_world.h"
 #include "platform/storage/testing/folder.h"
-#include "platform/storage/testing/limits.h"
 
 namespace dulm {
 using namespace testing;
@@ -186,15 +185,13 @@ TEST(PersistentCache, KeepsWhatIsOnTheDiskUntilSomethingNewerIs) {
     ReportingWorld world;
     open(world)->add(1);
     world.run(1s);
-    std::shared_ptr<ListCache> cache;
-    {
-        const NoDescriptors none;
-        cache = open(world);
-        cache->add(2);
-        cache->waitForIOFinished();
-        EXPECT_EQ(cache->elements(), Array{2});
-    }
+    files().setReadFault([](auto&) { return EMFILE; });
     files().setWriteFault([](auto&) { return ENOSPC; });
+    const auto cache = open(world);
+    cache->add(2);
+    cache->waitForIOFinished();
+    EXPECT_EQ(cache->elements(), Array{2});
+    files().setReadFault({});
     EXPECT_EQ(cache->elements(), (Array{1, 2}));
     world.run(2min);
     EXPECT_EQ(open(world)->elements(), Array{1});

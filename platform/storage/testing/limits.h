@@ -26,7 +26,8 @@ private:
     rlimit usual_{};
 };
 
-/// The program can open nothing, as when it has opened too much.
+/// The program can open nothing, as when it has opened too much. Clang's checker can't either, and calls the first object of a class that
+/// it then meets an "invalid vptr": in such a test, `NSFileManager::setReadFault` serves as well.
 struct NoDescriptors : Limit {
     NoDescriptors() : Limit(RLIMIT_NOFILE, 3) {}
 };
