@@ -431,6 +431,36 @@ TEST(Lifecycle, StartedOnAFullDiskItKnowsTheWatchAndLeavesItsSwitchesAlone) {
         EXPECT_EQ(BXRUserPreferences::defaultUserPreferences().valueForKey(one.preference), switches[one.field]) << one.preference;
 }
 
+TEST(Lifecycle, AWatchThatWasSwitchedOffIsAsItsWearerLeftIt) {
+    for (const bool inOrder : {true, false}) {
+        SCOPED_TRACE(inOrder);
+        ApplicationWorld world;
+        ASSERT_TRUE(world.launchAndPair() && world.tap("Watch faces") && world.tap("Digits"));
+        world.run(10s);
+        auto& preferences = BXRUserPreferences::defaultUserPreferences();
+        std::map<std::string, bool> chosen;
+        const auto turn = [&](const BXRSharedSwitch& one) {
+            chosen[one.field] = !preferences.valueForKey(one.preference).boolean();
+            preferences.setValue(chosen[one.field], one.preference);
+        };
+        for (const auto& one : BXRSettingsManager::sharedSwitches()) turn(one);
+        for (const bool whileItIsOff : {false, true}) {
+            world.run(10s);
+            world.switchWatchOff(inOrder);
+            if (whileItIsOff)
+                for (const auto& one : BXRSettingsManager::sharedSwitches()) turn(one);
+            world.run(10min);
+            world.switchWatchOn();
+            world.run(1min);
+            EXPECT_EQ(world.onWatch("faces")["active"], "Digits");
+            for (const auto& one : BXRSettingsManager::sharedSwitches()) {
+                EXPECT_EQ(world.onWatch("settings")[one.field], Value(chosen[one.field])) << one.field;
+                EXPECT_EQ(preferences.valueForKey(one.preference), Value(chosen[one.field])) << one.field;
+            }
+        }
+    }
+}
+
 /// Fails when a row is missing in the table of phone or watch or in "Preferences.plist", or says the reverse there.
 TEST(Lifecycle, PhoneAndWatchAgreeAboutEachSwitchThatTheyShare) {
     ApplicationWorld world;

@@ -4,6 +4,7 @@
 #include "app/testing/eyes.h"
 #include "platform/bluetooth/testing/memory_air.h"
 #include "platform/sockets/testing/memory_network.h"
+#include "platform/storage/testing/folder.h"
 #include "platform/ui/system_views/system_windows.h"
 #include "platform/ui/testing/user.h"
 #include "simulator/watch/apps/apps.h"
@@ -43,7 +44,7 @@ struct ApplicationWorld : PhoneWithServices {
     /// The moment in which another person has it, or a guest.
     virtual void phoneChangedHands() {}
     /// Else it may still have what was the former user's.
-    virtual bool canReachWatch() { return wrist().watch->isIntroduced(); }
+    virtual bool canReachWatch() { return worn_->wrist && wrist().watch->isIntroduced(); }
 
     void launch(bool inBackground = false) {
         launchApplication(inBackground);
@@ -69,8 +70,18 @@ struct ApplicationWorld : PhoneWithServices {
     }
     /// The worn one, as new: it knows neither its phone nor anything else.
     Wrist& resetWatch() {
+        switchWatchOff();
+        worn_->home = std::make_unique<TemporaryFolder>();
+        return switchWatchOn();
+    }
+    /// The worn one, whose `Wrist` is gone until it's on again, with all that it knew.
+    void switchWatchOff(bool inOrder = true) {
         air->setReachable(worn_->name, false);
+        inOrder ? worn_->process->end() : worn_->process->kill();
         worn_->process.reset();
+        worn_->wrist = nullptr;
+    }
+    Wrist& switchWatchOn() {
         air->setReachable(worn_->name, true);
         return switchOn(*worn_);
     }
@@ -133,22 +144,24 @@ struct ApplicationWorld : PhoneWithServices {
 private:
     struct OneWatch {
         std::string name, id;
+        std::unique_ptr<TemporaryFolder> home = std::make_unique<TemporaryFolder>();
         std::unique_ptr<Process> process = nullptr;
         Wrist* wrist = nullptr;
     };
 
     Wrist& switchOn(OneWatch& one) {
         one.process = Process::launch(engine, one.name, [this, &one] {
+            NSFileManager::defaultManager().setHomeFolder(one.home->path);
             BluetoothRadio::setCurrent(air->radio(one.name));
             Network::setCurrent(sockets);
             Wrist& made = *(one.wrist = &shared<Wrist>());
             made.watch = make<watch::Watch>(one.name);
-            made.store = make<watch::DataStore>(made.watch);
+            made.store = make<watch::DataStore>(made.watch, one.home->path);
             made.apps = make<watch::Apps>(made.watch, made.store);
             made.pairing = make<watch::Pairing>(made.watch, one.id);
             made.watch->start();
         });
-        run(1ms);
+        ApplicationWorld::run(1ms);  // also where whoever overrides it is calling
         return *one.wrist;
     }
     void look() {

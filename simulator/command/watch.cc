@@ -4,6 +4,7 @@
 #include "platform/base/text.h"
 #include "platform/bluetooth/socket_radio.h"
 #include "platform/sockets/machine_network.h"
+#include "platform/storage/file_manager.h"
 #include "platform/storage/json.h"
 #include "platform/storage/user_defaults.h"
 #include "platform/url/server/http_server.h"
@@ -27,7 +28,8 @@ static std::string idOfThisWatch() {
 
 struct RunningWatch : NSObject {
     const std::shared_ptr<watch::Watch> watch = make<watch::Watch>("simulated");
-    const std::shared_ptr<watch::DataStore> store = make<watch::DataStore>(watch);
+    const std::shared_ptr<watch::DataStore> store =
+        make<watch::DataStore>(watch, NSFileManager::defaultManager().applicationSupportFolder());
     const std::shared_ptr<watch::Apps> apps = make<watch::Apps>(watch, store);
     const std::shared_ptr<watch::Pairing> pairing = make<watch::Pairing>(watch, idOfThisWatch());
     std::optional<HTTPServer> wrist;

@@ -6,6 +6,8 @@
 #include "messages/link/rpc_request.proto.h"
 #include "messages/link/set_asset.proto.h"
 #include "messages/link/sync_start.proto.h"
+#include "platform/storage/file_manager.h"
+#include "platform/storage/property_list.h"
 #include "simulator/watch/bundle.h"
 #include "simulator/watch/digest.h"
 
@@ -43,6 +45,8 @@ void DataStore::didMake() {
         if (before) before(message);
         receive(*message);
     };
+    if (!folder_.empty()) load();
+    if (own_.contains(address("settings/home_info"))) return;
     // Every watch tells these about itself.
     write("settings/home_info", Bundle().addBoolean("IS_CIRCULAR", true).add("HOME_VERSION_NAME", std::string("1.4.0")).payload());
     write("setup/oem_setup_info", makersSetup().payload());
@@ -56,26 +60,34 @@ void DataStore::introduced(const BFZConnect& phone) {
     if (phone_ != phone.nodeId()) forgetPhone();
     phone_ = phone.nodeId();
     auto message = make<BFZMessage>();
-    const auto known = received_.find(phone_);
-    message->syncStart()->setReceivedSeqId(known == received_.end() ? -1 : known->second);
+    message->syncStart()->setReceivedSeqId(received_);
     watch_->send(message);
     fetchMissingAssets();
 }
 
 /// The next one may be somebody else's.
 void DataStore::forgetPhone() {
-    received_.clear();
+    received_ = -1;
     auto gone = std::exchange(phones_, {});
     for (auto item = own_.begin(); item != own_.end();) {
         const auto one = item++;
         if (!one->first.starts_with(address(""))) gone.insert(own_.extract(one));  // the phone's, changed by this watch
     }
-    std::set<std::string> needed;
-    for (auto& [address, item] : own_)
-        for (auto& [name, digest] : item.assets) needed.insert(digest);
-    std::erase_if(assets_, [&](auto& asset) { return !needed.contains(asset.first); });
+    dropAssetsThatNobodyNames();
     for (auto& [address, item] : gone)
         if (!item.deleted && onItem) onItem(address, {item.owner, Data(), {}, true, 0});
+}
+
+void DataStore::dropAssetsThatNobodyNames() {
+    std::set<std::string> named;
+    for (const auto* items : {&own_, &phones_})
+        for (auto& [address, item] : *items)
+            for (auto& [name, digest] : item.assets) named.insert(digest);
+    std::erase_if(assets_, [&](auto& asset) {
+        const bool goes = !named.contains(asset.first);
+        if (goes && !folder_.empty()) (void)NSFileManager::defaultManager().remove(fileOf(asset.first));
+        return goes;
+    });
 }
 
 void DataStore::lost() {
@@ -83,6 +95,7 @@ void DataStore::lost() {
     underway_.clear();
     fetched_.clear();
     arriving_.clear();
+    save();
 }
 
 void DataStore::phoneHas(int64_t seqId) {
@@ -111,11 +124,15 @@ void DataStore::receive(const BFZMessage& message) {
 
 // Items
 
-void DataStore::receiveItem(const BFZSetDataItem& message) {
+static Item itemFrom(const BFZSetDataItem& message) {
     Item item{appKeyProto(message.packageName(), message.signatureDigest()), message.data_p(), {}, message.deleted(), message.seqId()};
     for (auto&& asset : message.assetsArray()) item.assets[asset->name()] = asset->value()->valueAssetDigest();
-    auto& received = received_.try_emplace(phone_, -1).first->second;
-    received = std::max(received, item.seqId);
+    return item;
+}
+
+void DataStore::receiveItem(const BFZSetDataItem& message) {
+    Item item = itemFrom(message);
+    received_ = std::max(received_, item.seqId);
     const std::string address = message.dataItemName();
     const bool isOwn = own_.contains(address) || address.starts_with(this->address(""));  // which the phone may change, remove or give back
     Item& present = isOwn ? own_[address] : phones_[address];
@@ -133,7 +150,9 @@ void DataStore::write(const std::string& path, const Data& payload, const std::m
     Item item{appKeyProtoForHomeApp(), payload, {}, false, 0};
     for (auto& [name, data] : assets) {
         const std::string digest = item.assets[name] = digestOf(data.view());
-        if (assets_.emplace(digest, data).second) unconfirmed_.insert(digest);
+        if (assets_.contains(digest)) continue;
+        keepAsset(digest, data);
+        unconfirmed_.insert(digest);
     }
     change(address(path), std::move(item));
     if (synchronised_)
@@ -156,12 +175,12 @@ void DataStore::amend(const std::string& address, const Data& payload) {
 void DataStore::change(const std::string& address, Item item) {
     item.seqId = ++lastSeqId_;
     const Item& kept = own_[address] = std::move(item);
+    save();  // before the phone hears of it, which won't tell a watch what that has told itself
     if (synchronised_) sendItem(address, kept);
 }
 
-void DataStore::sendItem(const std::string& address, const Item& item) {
-    auto message = make<BFZMessage>();
-    const auto set = message->setDataItem();
+std::shared_ptr<BFZSetDataItem> DataStore::messageOf(const std::string& address, const Item& item) const {
+    auto set = make<BFZSetDataItem>();
     set->setPackageName(item.owner->packageName());
     set->setSignatureDigest(item.owner->signatureDigest());
     set->setDataItemName(address);
@@ -176,6 +195,12 @@ void DataStore::sendItem(const std::string& address, const Item& item) {
         field->value()->setValueAssetDigest(digest);
         set->assetsArray().add(field);
     }
+    return set;
+}
+
+void DataStore::sendItem(const std::string& address, const Item& item) {
+    auto message = make<BFZMessage>();
+    message->setSetDataItem(messageOf(address, item));
     watch_->send(message);
 }
 
@@ -200,6 +225,11 @@ void DataStore::fetchMissingAssets() {
         message->fetchAsset()->setDigest(digest);
         watch_->send(message);
     }
+}
+
+void DataStore::keepAsset(const std::string& digest, const Data& data) {
+    assets_[digest] = data;
+    if (!folder_.empty()) (void)NSFileManager::defaultManager().write(data, fileOf(digest));
 }
 
 void DataStore::sendAsset(const std::string& digest) {
@@ -229,7 +259,7 @@ void DataStore::receiveSlice(const BFZFilePiece& slice) {
     if (!slice.finalPiece()) return;
     if (digestOf(data) == digest) {
         note("received an asset of " + bytes(data.size()));
-        assets_[digest] = Data(data);
+        keepAsset(digest, Data(data));
         auto message = make<BFZMessage>();
         message->ackAsset()->setDigest(digest);
         watch_->send(message);
@@ -238,6 +268,62 @@ void DataStore::receiveSlice(const BFZFilePiece& slice) {
         tell("an asset arrived damaged");
     }
     arriving_.erase(found);
+}
+
+// What it knows while it is switched off. What comes from the phone may be written later, for the phone tells the rest once more. Assets
+// are large, and have files of their own.
+
+void DataStore::save() {
+    if (folder_.empty()) return;
+    const auto kept = [this](const std::map<std::string, Item>& items) {
+        Dictionary all;
+        for (auto& [address, item] : items) all[address] = messageOf(address, item)->data();
+        return all;
+    };
+    const auto bytes = propertyListFromValue(Dictionary{{"phone", phone_},
+                                                        {"received", received_},
+                                                        {"lastSeqId", lastSeqId_},
+                                                        {"unconfirmed", Array(unconfirmed_.begin(), unconfirmed_.end())},
+                                                        {"own", kept(own_)},
+                                                        {"phones", kept(phones_)},
+                                                        {"remembered", remembered_}});
+    const auto written = bytes ? NSFileManager::defaultManager().write(*bytes, fileOfItems()) : bytes.error();
+    if (!written) tell("would forget this if it were switched off: " + written.error().localizedDescription());
+}
+
+static std::map<std::string, Item> itemsIn(const Value& kept) {
+    std::map<std::string, Item> items;
+    if (const auto* all = kept.getIf<Dictionary>())
+        for (auto& [address, value] : *all)
+            if (const auto* message = value.getIf<Data>()) items[address] = itemFrom(*parseFromData<BFZSetDataItem>(*message));
+    return items;
+}
+
+void DataStore::load() {
+    auto& files = NSFileManager::defaultManager();
+    (void)files.makeFolder(fileOf(""));
+    const auto bytes = files.read(fileOfItems());
+    const Value kept = bytes ? valueFromPropertyList(*bytes).valueOr({}) : Value();
+    try {
+        phones_ = itemsIn(kept["phones"]);
+        own_ = itemsIn(kept["own"]);
+    } catch (const NSException&) { phones_.clear(); }
+    for (const std::string& digest : files.list(fileOf("")).valueOr({}))
+        if (const auto data = files.read(fileOf(digest)); data && digestOf(data->view()) == digest) assets_[digest] = *data;
+    dropAssetsThatNobodyNames();
+    if (own_.empty()) return;
+
+    phone_ = kept["phone"].string();
+    received_ = kept["received"].int64();
+    lastSeqId_ = kept["lastSeqId"].int64();
+    if (kept["remembered"].getIf<Dictionary>()) remembered_ = kept["remembered"];
+    if (const auto* digests = kept["unconfirmed"].getIf<Array>())
+        for (const Value& digest : *digests) unconfirmed_.insert(digest.string());
+}
+
+void DataStore::remember(const std::string& what, const Value& value) {
+    (*remembered_.getIf<Dictionary>())[what] = value;
+    save();
 }
 
 // Calls

@@ -25,8 +25,10 @@ struct Item {
 /// everything here is to be called and where the callbacks run.
 class DataStore : public NSObject {
 public:
-    /// Before the watch is started.
-    explicit DataStore(std::shared_ptr<Watch> watch) : watch_(std::move(watch)) {}
+    /// Before the watch is started. What is in the folder it remembers from before it was switched off; without one, or with one that is
+    /// damaged, it begins as one that was reset.
+    explicit DataStore(std::shared_ptr<Watch> watch, std::string folder = "") : watch_(std::move(watch)), folder_(std::move(folder)) {}
+    ~DataStore() override { save(); }
 
     /// Under "settings/home_info", for example. Assets by their bytes.
     void write(const std::string& path, const Data& payload, const std::map<std::string, Data>& assets = {});
@@ -40,6 +42,7 @@ public:
     std::function<void(const std::string& path, const Item& item)> onItem;       // changed by the phone
     std::function<void(const std::string& digest)> onAsset;                      // has arrived, whole
 
+    const QueueRef& queue() const { return watch_->queue; }
     const std::string& node() const { return watch_->name; }
     std::string address(const std::string& path) const { return "dulm://" + watch_->name + "/" + path; }
     const std::map<std::string, Item>& ownItems() const { return own_; }
@@ -47,21 +50,32 @@ public:
     const std::map<std::string, Data>& assets() const { return assets_; }       // by digest
     std::map<std::string, std::string> missingAssets() const;                   // by digest, with an item that names each
 
+    /// What an app knows beside the items; null at first.
+    const Value& remembered(const std::string& what) const { return remembered_[what]; }
+    void remember(const std::string& what, const Value& value);
+
 protected:
     void didMake() override;
 
 private:
     void introduced(const BFZConnect& phone);
     void forgetPhone();
+    void dropAssetsThatNobodyNames();
     void lost();
     void receive(const BFZMessage& message);
     void phoneHas(int64_t seqId);
     void receiveItem(const BFZSetDataItem& message);
     void change(const std::string& address, Item item);
+    std::shared_ptr<BFZSetDataItem> messageOf(const std::string& address, const Item& item) const;
     void sendItem(const std::string& address, const Item& item);
     void sendAsset(const std::string& digest);
     void fetchMissingAssets();
     void receiveSlice(const BFZFilePiece& slice);
+    void keepAsset(const std::string& digest, const Data& data);
+    std::string fileOf(const std::string& asset) const { return folder_ + "/Assets/" + asset; }
+    std::string fileOfItems() const { return folder_ + "/Items.plist"; }
+    void save();
+    void load();
     void tell(const std::string& what) {
         if (onEvent) onEvent(what);
     }
@@ -70,12 +84,14 @@ private:
     }
 
     const std::shared_ptr<Watch> watch_;
+    const std::string folder_;
     std::map<std::string, Item> own_, phones_;
     std::map<std::string, Data> assets_;
     int64_t lastSeqId_ = 0;
-    std::map<std::string, int64_t> received_;  // the highest number from each phone
-    std::set<std::string> unconfirmed_;        // assets that the phone has not confirmed yet
     std::string phone_;
+    int64_t received_ = -1;              // the highest number from that phone
+    std::set<std::string> unconfirmed_;  // assets that the phone has not confirmed yet
+    Value remembered_ = Dictionary();
 
     // Of the present link.
     bool synchronised_ = false;  // the phone has said what it has

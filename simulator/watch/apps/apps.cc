@@ -60,6 +60,8 @@ void install(const std::shared_ptr<App>& app, Watch& watch, DataStore& store) {
     alsoTell(store.onItem, app, &App::itemChanged);
     alsoTell(store.onAsset, app, &App::assetArrived);
     alsoTell(store.onCall, app, &App::called);
+    for (const auto* items : {&store.ownItems(), &store.phonesItems()})  // from before it was switched off
+        for (const auto& [address, item] : *items) app->itemChanged(address, item);
 }
 
 Apps::Apps(const std::shared_ptr<Watch>& watch, const std::shared_ptr<DataStore>& store) : apps_(tableOfApps(store)) {

@@ -15,20 +15,18 @@ public:
         if (deed != "send" && deed != "screenshot") return false;
         Bundle fields;
         fields.addAssetIndex("watch_screenshot_asset", 0);
-        std::map<std::string, Data> assets{{"0", Data(format("picture %d of the watch's screen", ++written_))}};
+        const size_t number = count(false) + 1;
+        std::map<std::string, Data> assets{{"0", Data(format("picture %tu of the watch's screen", number))}};
         if (deed == "send") {
-            const std::string name = details["name"].isNull() ? format("bugreport-%d", written_) : details["name"].string();
+            const std::string name = details["name"].isNull() ? format("bugreport-%tu", number) : details["name"].string();
             fields.add("bugreport_name", name).addAssetIndex("watch_bugreport_asset", 1);
             assets["1"] = Data(stateOfStore());
         }
-        store().write(format("bugreport/%@/%d", deed == "send" ? "bugreport" : "screenshot", written_), fields.payload(), assets);
+        store().write(format("bugreport/%@/%tu", deed == "send" ? "bugreport" : "screenshot", number), fields.payload(), assets);
         say(deed == "send" ? "hands the phone a bug report" : "hands the phone a picture of its screen");
         return true;
     }
-    void itemChanged(const std::string& address, const Item& item) override {
-        if (item.deleted && address.starts_with(store().address("bugreport/"))) ++taken_;
-    }
-    Value report() const override { return Dictionary{{"written", written_}, {"taken", taken_}}; }
+    Value report() const override { return Dictionary{{"written", count(false)}, {"taken", count(true)}}; }
 
 private:
     std::string stateOfStore() const {
@@ -37,7 +35,11 @@ private:
         return text;
     }
 
-    int written_ = 0, taken_ = 0;
+    size_t count(bool onlyTaken) const {
+        return size_t(std::ranges::count_if(store().ownItems(), [&](const auto& one) {
+            return one.first.starts_with(store().address("bugreport/")) && (one.second.deleted || !onlyTaken);
+        }));
+    }
 };
 
 }  // namespace dulm::watch

@@ -19,25 +19,18 @@ public:
     Value report() const override;
 
 private:
-    struct Face {
-        std::string package, activity, title;
-        Data preview;  // its own have none: the phone gets theirs from the store
-        double rank = 0;
-    };
     void didMake() override;
     void obey(const std::string& address);
     void install(const std::string& package, const Value& description);
     void uninstall(const std::string& package);
-    void add(const Face& face);
+    void add(const std::string& component, const std::string& title, const Data& preview);
     void show(const std::string& component);
-    void tellOfServices();
+    void remember(const char* what, const std::string& package, const Value& value);
+    void count(const char* outcome, const std::string& package);
 
-    std::map<std::string, Face> faces_;  // by "package/activity"
-    std::string active_;
-    std::map<std::string, Data> obeyed_;  // the last item of each package that was carried out
-    std::map<std::string, int> installations_, refusals_;
-    Data homeInfo_;  // without the services
-    int32_t servicesVersion_ = 8'300'000;
+    // As the watch's items say.
+    std::map<std::string, std::string> titles() const;  // by "package/activity"
+    std::string active() const;
 };
 
 }  // namespace dulm::watch

@@ -20,6 +20,7 @@ public:
             else if (addresses_[one.field] == address)
                 addresses_.erase(one.field);
         }
+        tellOfChanges("the phone");
     }
     bool act(const std::string& deed, const Value& details) override {
         if (deed != "flip") return false;
@@ -30,8 +31,8 @@ public:
             const auto value = item[one.field];
             one.isNumber ? value->setValueInt(isOn == one.onIs) : value->setValueBoolean(isOn == one.onIs);
             store().amend(addresses_.at(one.field), item.payload());
-            say(format("has %@ switched %@", one.field, isOn ? "on" : "off"));
         }
+        tellOfChanges("its wearer");
         return true;
     }
     Value report() const override {
@@ -43,24 +44,33 @@ public:
 
 private:
     struct Switch {
-        const char *item, *field;
+        const char *title, *item, *field;
         bool onIs;      // the field's value
         bool isNumber;  // 0 or 1
         bool isOwn;     // this watch makes the item; else the phone does
     };
     static constexpr Switch switches[] = {
-        {.item = "TILT_TO_WAKE", .field = "settings.TILT_TO_WAKE", .onIs = true},
-        {.item = "SETTINGS_SCREEN_ALWAYS_ON", .field = "settings.DISABLE_DOZE", .onIs = false, .isOwn = true},
-        {.item = "SETTINGS", .field = "settings.PEEK_PRIVACY_MODE", .onIs = false, .isNumber = true},
+        {.title = "Tilt to wake screen", .item = "TILT_TO_WAKE", .field = "settings.TILT_TO_WAKE", .onIs = true},
+        {.title = "Always-on screen", .item = "SETTINGS_SCREEN_ALWAYS_ON", .field = "settings.DISABLE_DOZE", .onIs = false, .isOwn = true},
+        {.title = "Card previews", .item = "SETTINGS", .field = "settings.PEEK_PRIVACY_MODE", .onIs = false, .isNumber = true},
     };
 
     void didMake() override {
         for (const Switch& one : switches) {
             if (!one.isOwn) continue;
+            const std::string& address = addresses_[one.field] = store().address(pathOf(one));
+            if (store().ownItems().contains(address)) continue;
             Bundle item;
             one.isNumber ? item.add(one.field, int32_t(one.onIs)) : item.addBoolean(one.field, one.onIs);
             store().write(pathOf(one), item.payload());
-            addresses_[one.field] = store().address(pathOf(one));
+        }
+    }
+    void tellOfChanges(const char* who) {
+        for (const Switch& one : switches) {
+            if (!addresses_.contains(one.field)) continue;
+            const bool isOn = isSwitchedOn(one), isKnown = shown_.contains(one.field);
+            if (std::exchange(shown_[one.field], isOn) != isOn && isKnown)
+                say(format("%@ has switched \"%@\" %@", who, one.title, isOn ? "on" : "off"));
         }
     }
 
@@ -75,7 +85,9 @@ private:
         return (one.isNumber ? value->valueInt() != 0 : value->valueBoolean()) == one.onIs;
     }
 
-    std::map<std::string, std::string> addresses_;  // by the switch's field
+    // By the switch's field.
+    std::map<std::string, std::string> addresses_;
+    std::map<std::string, bool> shown_;
 };
 
 }  // namespace dulm::watch

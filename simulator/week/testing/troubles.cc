@@ -7,12 +7,24 @@ using services::Fault;
 
 static std::shared_ptr<MemoryRadio> phonesRadio(Life& life) { return life.air->radio("phone"); }
 
+/// Another one may be worn by now.
+static void bringWatchesBack(Life& life) {
+    for (const char* watch : {"watch", "other"}) life.air->setReachable(watch, true);
+}
+
 const std::vector<Life::Trouble>& Life::troubles() {
     static const std::vector<Trouble> table{
         // clang-format off
         {"the watch is out of reach", 1h,
             [](Life& life) { life.air->setReachable(life.wrist().watch->name, false); },
-            [](Life& life) { for (const char* watch : {"watch", "other"}) life.air->setReachable(watch, true); }},
+            [](Life& life) { bringWatchesBack(life); }},
+        {"the watch is switched off", 2h,  // when it's on again, it knows only what it had written down
+            [](Life& life) { life.air->setReachable(life.wrist().watch->name, false); },
+            [](Life& life) {
+                life.switchWatchOff(randomBelow(2));
+                life.listenTo(life.switchWatchOn());
+                bringWatchesBack(life);
+            }},
         {"Bluetooth is off", 30min,
             [](Life& life) { phonesRadio(life)->setPoweredOn(false); },
             [](Life& life) { phonesRadio(life)->setPoweredOn(true); }},
