@@ -19,7 +19,6 @@ static FUENavigationStyle ownStyleOr(UIViewController& screen, const FUENavigati
 
 template <class F>
 static void forEachObservedProperty(UINavigationItem& item, F visit) {
-    visit(item.titleView);
     visit(item.leftBarButtonItems);
     visit(item.rightBarButtonItems);
     visit(item.hidesBackButton);
@@ -50,12 +49,9 @@ void FUEThickNavigationChildController::didMake() {
 
     showItem();
     forEachObservedProperty(item(), [this](auto& property) { property.watch(this, [this](auto&, auto&) { showItem(); }); });
-    item().title.watch(this, [this](auto&, const std::string& title) {
-        const auto& label = headerController_->headerView()->titleLabel();
-        if (!label || title.empty()) return showItem();
-        label->setText(title);  // the buttons stay, for a finger may be on one
-        headerController_->headerView()->setNeedsLayout();
-    });
+    const auto showTitle = [this](auto&, auto&) { headerController_->headerView()->updateTitle(item()); };
+    item().title.watch(this, showTitle);
+    item().titleView.watch(this, showTitle);
     const auto screen = fue_customization(*viewController_);
     headerController_->headerView()->setCustomBackgroundView(screen->navigationCustomHeaderBackgroundView());
     headerController_->headerView()->setBannerView(screen->navigationBannerView());
@@ -66,6 +62,7 @@ void FUEThickNavigationChildController::close() {
     stopObservingBarButtonItems();
     forEachObservedProperty(item(), [this](auto& property) { property.unwatch(this); });
     item().title.unwatch(this);
+    item().titleView.unwatch(this);
     headerView()->removeFromSuperview();
 }
 
@@ -88,7 +85,6 @@ void FUEThickNavigationChildController::showItem() {
 }
 
 void FUEThickNavigationChildController::startObservingBarButtonItems() {
-    stopObservingBarButtonItems();  // the header may have brought us here already
     observedItems_ = item().leftBarButtonItems;
     for (auto& right : item().rightBarButtonItems.get()) observedItems_.push_back(right);
     for (auto& observed : observedItems_)

@@ -105,14 +105,27 @@ TEST_F(NavigationHeader, FollowsItsItemsAndForgetsThoseThatHaveLeft) {
 }
 
 TEST_F(NavigationHeader, ANewTitleTakesNoButtonFromUnderAFinger) {
-    item.rightBarButtonItems = {textItem("SAVE")};
+    const auto own = make<UIView>(CGRect(0, 0, 20, 20)), titleView = make<UIView>();
+    item.rightBarButtonItems = {textItem("SAVE"), make<UIBarButtonItem>(own)};
     showScreen();
-    const auto touch = UITouchScreen::current().down(User::middleOf(*user.find("SAVE")));
-    screen->setTitle("Another");
-    settle();
-    UITouchScreen::current().up(touch);
-    EXPECT_EQ(taps, 1);
-    EXPECT_EQ(header().titleLabel()->text(), "Another");
+    const struct {
+        std::string title;
+        std::shared_ptr<UIView> view;
+    } changes[] = {{"Another"}, {""}, {"Title"}, {"Title", titleView}, {"Another", titleView}, {"Another"}, {""}, {"", titleView}, {""}};
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        taps = 0;
+        const auto touch = UITouchScreen::current().down(User::middleOf(*user.find("SAVE")));
+        screen->setTitle(change.title);
+        if (header().titleView() != change.view) item.titleView = change.view;
+        settle();
+        UITouchScreen::current().up(touch);
+        EXPECT_EQ(taps, 1);
+        EXPECT_TRUE(own->isDescendantOfView(&header()));
+        EXPECT_EQ(titleView->isDescendantOfView(&header()), change.view != nullptr);
+        const auto& label = header().titleLabel();
+        EXPECT_EQ(label ? label->text() : "", change.view ? "" : change.title);
+    }
 }
 
 TEST_F(NavigationHeader, TakesViewsOutOfItemsOnceAndHandsThemToTheNextHeader) {

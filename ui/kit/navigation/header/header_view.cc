@@ -42,20 +42,20 @@ FUENavigationHeaderView::FUENavigationHeaderView(const CGRect& frame, FUENavigat
 // What the item says
 
 void FUENavigationHeaderView::updateViewWithNavigationItem(UINavigationItem& item) {
-    // First of all: each view that is taken for the first time brings the item's watchers back here.
-    const auto titleView = fue_takeView(item.titleView);
-    for (const auto& side : {item.leftBarButtonItems.get(), item.rightBarButtonItems.get()})
-        for (auto& barItem : side) fue_takeView(barItem->customView);
-
     removeItemViews();
-    titleView_ = titleView;
-    if (titleView_)
-        addSubview(titleView_);
-    else
-        showTitle(item.title);
+    updateTitle(item);
     leftBarViews_ = viewsFromBarButtonItems(item.leftBarButtonItems);
     rightBarViews_ = viewsFromBarButtonItems(item.rightBarButtonItems);
     if (std::dynamic_pointer_cast<FUEBackButtonItem>(item.leftBarButtonItem())) leftBarViews_.front()->setHidden(item.hidesBackButton);
+    setNeedsLayout();
+}
+
+void FUENavigationHeaderView::updateTitle(UINavigationItem& item) {
+    const auto titleView = fue_takeView(item.titleView);
+    if (titleView != titleView_) fue_removeSubview(*this, std::exchange(titleView_, titleView));
+    showTitle(titleView ? std::string() : item.title.get());
+    const std::shared_ptr<UIView> shown = titleView ? titleView : titleLabel_;
+    if (shown) insertSubview(shown, subviews().size() - leftBarViews_.size() - rightBarViews_.size());  // below the buttons
     setNeedsLayout();
 }
 
@@ -67,13 +67,14 @@ void FUENavigationHeaderView::removeItemViews() {
 }
 
 void FUENavigationHeaderView::showTitle(const std::string& title) {
-    if (title.empty()) return;
-    titleLabel_ = make<UILabel>();
-    titleLabel_->setFont(navigationBarTitle());
+    if (title.empty()) return fue_removeSubview(*this, std::exchange(titleLabel_, nullptr));
+    if (!titleLabel_) {
+        titleLabel_ = make<UILabel>();
+        titleLabel_->setFont(navigationBarTitle());
+        titleLabel_->setAccessibilityTraits(titleLabel_->accessibilityTraits() | UIAccessibilityTraitHeader);
+        updateTitleLabelWithStyle();
+    }
     titleLabel_->setText(title);
-    titleLabel_->setAccessibilityTraits(titleLabel_->accessibilityTraits() | UIAccessibilityTraitHeader);
-    updateTitleLabelWithStyle();
-    addSubview(titleLabel_);
 }
 
 FUENavigationHeaderView::Views FUENavigationHeaderView::viewsFromBarButtonItems(const UINavigationItem::Items& items) {

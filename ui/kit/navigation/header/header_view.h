@@ -59,6 +59,7 @@ public:
 
     /// Takes the title view and the items' own views out of the item (`fue_takeView`).
     void updateViewWithNavigationItem(UINavigationItem& item);
+    void updateTitle(UINavigationItem& item);  // the buttons stay, for a finger may be on one
     void updateBarButtonItem(UIBarButtonItem& item, const UINavigationItem& navigationItem, ItemKey changed);
     void updateNavigationStyle(FUENavigationStyle style);
     void setBannerView(std::shared_ptr<UIView> view);
