@@ -19,12 +19,13 @@ void MouseFinger::release() { UITouchScreen::current().up(std::exchange(pressed_
 void MouseFinger::turnWheel(CGPoint at, int clicks) {
     UITouchScreen& screen = UITouchScreen::current();
     if (pressed_ || UIKeyboard::current().frame().contains(at)) return;
+    const int moves = wheeled_ ? 1 : 2;  // the first one only begins the drag
     if (!wheeled_) {
         wheeled_ = screen.down(at);
         wheeledTo_ = at;
     }
-    for (int half = 0; half < 2; ++half) {  // the first move only begins the drag
-        wheeledTo_.y -= clicks * pointsPerWheelClick / 2;
+    for (int i = 0; i < moves; ++i) {
+        wheeledTo_.y -= clicks * pointsPerWheelClick;
         screen.move(wheeled_, wheeledTo_);
     }
     if (wheelRests_) wheelRests_->invalidate();
