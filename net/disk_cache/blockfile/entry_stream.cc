@@ -130,7 +130,7 @@ int EntryStream::Write(int32_t offset, const std::shared_ptr<IOBuffer>& buffer, 
 /// Decides where the bytes go: into the buffer if there is one afterwards, else straight into the file.
 bool EntryStream::PrepareWrite(int32_t offset, int32_t length, bool truncate) {
     if (truncate) return Truncate(offset, length);
-    if (offset == 0 && length == 0) return true;
+    if (length == 0 && offset <= Size()) return true;
     if (Address().IsBlockCell() && ((buffer_ && !Flush(0)) || !PullIntoBuffer())) return false;
     if (Address().IsSet() && !buffer_ && offset < kLargestBlockCell && !CopyToBuffer()) return false;
     if (!buffer_) buffer_ = std::make_unique<StreamBuffer>(entry_.backend());

@@ -130,6 +130,17 @@ TEST_P(AnyCache, DoesWhatAMapWouldDo) {
     }
 }
 
+TEST_P(AnyCache, AWriteOfNothingChangesNothing) {
+    auto world = World(1, 8 << 20);
+    std::string body(40'000, 'x');
+    world.Write(*world.Create("a"), 1, 0, body);
+    const auto entry = world.Open("a");
+    world.Write(*entry, 1, 20'000, "");
+    world.Write(*entry, 1, 100, "y");
+    body[100] = 'y';
+    EXPECT_TRUE(world.Read(*entry, 1) == body);
+}
+
 TEST_P(AnyCache, FindsItsEntriesAndDoomsThemByTheirLastUse) {
     auto world = World();
     std::vector<Time> times;
