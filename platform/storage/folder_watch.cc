@@ -41,7 +41,7 @@ void FolderWatch::hear() {
     const auto look = [self = strong(this)] { self->lookAtFolder(); };
     const auto tell = weakly(this, [this](const Result<>&) {
         const Duration now = Process::current().engine.now();
-        if (now - std::exchange(heardAt_, now) >= pauses.longest) soon_.stop();
+        if (now - std::exchange(heardAt_, now) >= calm) soon_.stop();
         soon_.later(mainQueue(), weakly(this, [this] { changed_(); }));
     });
     queueForUsersFiles()->async(withAnswer(look, tell));

@@ -21,6 +21,7 @@ private:
     void hear();
 
     static constexpr Retry::Pauses pauses{1s, 1min};  // the first until all is copied
+    static constexpr Duration calm = 10s;             // after which it begins with the first again: somebody saves now and then
     const std::string folder_;
     const Job changed_;
     const int news_;

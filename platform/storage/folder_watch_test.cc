@@ -18,7 +18,7 @@ TEST(FolderWatch, TellsOfEveryChange) {
     const auto isToldAfter = [&](const Result<>& change) {
         world.run(2s);
         const int toldSoon = std::exchange(told, 0);
-        world.run(1min);  // the next change comes after a rest
+        world.run(10s);  // the next change comes after a rest
         return change && toldSoon == 1 && told == 0;
     };
     EXPECT_TRUE(isToldAfter(files.makeFolder(folder)));
