@@ -57,7 +57,7 @@ std::vector<Component> componentsOf(ForeignLines& file, Effort& effort) {
         while (file.appendFolded(line)) {}
         const std::string name = lowercaseAscii(line.substr(0, line.find_first_of(";:")));
         nesting += name == "begin" ? 1 : name == "end" ? -1 : 0;
-        if (equalIgnoringAsciiCase(line, "BEGIN:VTIMEZONE")) line = "BEGIN:X-VTIMEZONE";
+        if (equalIgnoringAsciiCase(trim(line), "BEGIN:VTIMEZONE")) line = "BEGIN:X-VTIMEZONE";
         const bool isRule = name == "rrule" || name == "exrule";
         if (isOfInterest(name) && (!isRule || (effort -= effortToReadARule) > 0))
             if (icalcomponent* whole = icalparser_add_line(parser.get(), line.data())) components.emplace_back(whole, icalcomponent_free);

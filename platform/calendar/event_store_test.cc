@@ -176,8 +176,12 @@ TEST_F(EventStoreTest, ReadsFilesAsOtherProgramsWriteThem) {
     const std::string zone =
         "BEGIN:VTIMEZONE\r\nTZID:Far West\r\nBEGIN:STANDARD\r\nDTSTART:16010101T020000\r\nTZOFFSETFROM:-0800\r\nTZOFFSETTO:-0800\r\n"
         "END:STANDARD\r\nEND:VTIMEZONE\r\n";
-    keep("\xef\xbb\xbf" + calendar("", "DTSTART:20210313T090000\r\nSUMMARY:Caf\xe9") +
-         calendar(zone, "DTSTART;TZID=\"Far West\":20210313T090000"));
+    const std::string file = "\xef\xbb\xbf" + calendar("", "DTSTART:20210313T090000\r\nSUMMARY:Caf\xe9") +
+                             calendar(zone, "DTSTART;TZID=\"Far West\":20210313T090000");
+    for (const char* lineEnd : {"\r\r\n", " \n", "\r\n"}) {
+        keep(replaceAll(file, "\r\n", lineEnd));
+        EXPECT_THAT(times(), testing::ElementsAre("13.09-13.09", "13.12-13.12")) << testing::PrintToString(lineEnd);
+    }
     auto& files = NSFileManager::defaultManager();
     ASSERT_TRUE(files.move(EKEventStore::folder() + "/Home.ics", EKEventStore::folder() + "/HOME.ICS"));
     ASSERT_TRUE(files.makeFolder(EKEventStore::folder() + "/.#an editor's lock.ics"));

@@ -50,7 +50,7 @@ void ForeignLines::findNext() {
     }
     next_.assign(bytes_, at_, end - at_);
     if (!mark_.empty()) next_ = textFromMarkedUtf16(mark_ + next_);
-    if (next_.ends_with('\r')) next_.pop_back();
+    while (next_.ends_with('\r')) next_.pop_back();  // some programs write two
     at_ = end + lineEnd_.size();
 }
 

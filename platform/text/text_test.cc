@@ -198,7 +198,8 @@ TEST(ForeignText, LinesAreTheSameHoweverTheFileComes) {
         bigFirst += {char(unit >> 8), char(unit)};
     }
     const std::string name = "N:\u010a\U0001f600\u0a00";
-    for (const std::string& file : {name + "\r\n ller\r\nend", "\xef\xbb\xbf" + name + "\n\tller\nend\n", littleFirst, bigFirst})
+    for (const std::string& file :
+         {name + "\r\n ller\r\nend", "\xef\xbb\xbf" + name + "\n\tller\nend\n", name + "\r\r\n ller\r\r\nend", littleFirst, bigFirst})
         for (const size_t atOnce : {4, 10, 1000}) {
             ForeignLines lines([&, at = size_t(0)]() mutable { return Data(file).subdata(std::exchange(at, at + atOnce), atOnce); });
             std::string first, second, none;
