@@ -10,6 +10,7 @@ namespace dulm {
 namespace {
 
 constexpr double secondsOfDay = 86400, longestPeriod = 4 * 365.25 * secondsOfDay;
+constexpr int64_t largestFile = 256 << 20;  // it takes ten times its length in memory
 
 struct CalendarFolder : NSObject {
     const std::shared_ptr<FolderWatch> watch =
@@ -27,7 +28,7 @@ Result<std::vector<EKEvent>> EKEventStore::eventsMatching(Date start, Date end) 
     if (authorizationStatus() != Permissions::Authorized) return found;
     start = std::clamp(start, Date::since1970(0), Date::distantFuture());
     end = std::clamp(end, start, start + longestPeriod);
-    const auto read = readFilesOfKind(folder(), "ics", [&](const std::string& name, ForeignLines& lines) {
+    const auto read = readFilesOfKind(folder(), "ics", largestFile, [&](const std::string& name, ForeignLines& lines) {
         CalendarFile file(lines, name.substr(0, name.rfind('.')), start, end);
         std::move(file.events.begin(), file.events.end(), std::back_inserter(found));
         return file.fault;

@@ -378,9 +378,8 @@ void NSFileManager::setReadFault(std::function<int(const std::string&)> fault) {
     readFault_ = std::move(fault);
 }
 
-Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
+Result<> readFilesOfKind(const std::string& folder, std::string_view extension, int64_t largest,
                          const std::function<std::string(const std::string&, ForeignLines&)>& faultOf) {
-    constexpr off_t largest = 256 << 20;  // people keep pictures in their contacts
     constexpr size_t readAtOnce = 1 << 16;
     auto& manager = NSFileManager::defaultManager();
     if (!manager.exists(folder)) return {};

@@ -120,9 +120,9 @@ NSError fileError(int errorNumber, const std::string& path, bool writing);
 
 std::string makeTemporaryFolder();
 /// Gives the files of a folder that have that extension, one after the other by name; none where there is no such folder. `faultOf` reads
-/// one, and says why not all of it means something. One that is locked, has just gone or is larger than anybody's is left out, and the
+/// one, and says why not all of it means something. One that is locked, has just gone or is larger than `largest` is left out, and the
 /// others still come. What any file may meet for a moment, such as a busy disk, ends it instead: what a file held before isn't gone.
-Result<> readFilesOfKind(const std::string& folder, std::string_view extension,
+Result<> readFilesOfKind(const std::string& folder, std::string_view extension, int64_t largest,
                          const std::function<std::string(const std::string& name, ForeignLines& lines)>& faultOf);
 /// Posted for each of them, on the reading thread, with its "path" and its "fault": why it wasn't read, or not all of it; empty when it
 /// was.

@@ -188,7 +188,7 @@ TEST_F(FileManager, NoSingleFileHidesTheOthersOfItsKind) {
     });
     const auto readAll = [&] {
         found.clear();
-        return readFilesOfKind(at("kept"), "ics", [&](auto&, ForeignLines& lines) {
+        return readFilesOfKind(at("kept"), "ics", 1 << 20, [&](auto&, ForeignLines& lines) {
             lines.append(found);
             found += "=";
             return "";

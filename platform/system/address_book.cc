@@ -119,7 +119,7 @@ struct VCard {
     std::string identity, lines, formattedName, organization;
 
     void add(const std::string& text, const VCardLine& line) {
-        lines += text + '\n';
+        if (lines.size() < ForeignLines::longest) lines += text + '\n';
         static const std::set<std::string> known{"uid", "fn", "org", "n", "tel", "email"};  // not the photo, which is longer than all else
         if (!known.contains(line.name)) return;
         const std::string value = line.value();
@@ -208,7 +208,9 @@ Result<std::vector<ABPerson>> ABAddressBook::allPeople() const {
     std::vector<ABPerson> people;
     if (authorizationStatus() == Permissions::Authorized) {
         VCardRecordIDs ids;
-        const auto read = readFilesOfKind(folder(), "vcf", [&](auto&, auto& lines) { return addPeopleOfVCards(lines, ids, people); });
+        constexpr int64_t largest = 1 << 30;  // people keep pictures in their contacts
+        const auto read =
+            readFilesOfKind(folder(), "vcf", largest, [&](auto&, auto& lines) { return addPeopleOfVCards(lines, ids, people); });
         if (!read) return read.error();
     }
     stateWhenRead_ = state;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "platform/dispatch/testing/world.h"
 #include "platform/storage/file_manager.h"
@@ -77,6 +78,19 @@ TEST(VCards, TheCardOfAnAssistantInsideAnotherIsNobodysOwn) {
 TEST(VCards, StrangersWhoseDigestsBeginAlikeAreNotOnePerson) {
     const auto people = peopleOfVCards("BEGIN:VCARD\nUID:35097\nEND:VCARD\nBEGIN:VCARD\nUID:40686\nEND:VCARD\n");
     EXPECT_NE(people.at(0).recordID, people.at(1).recordID);
+}
+
+TEST(AddressBook, AGiantPictureHidesNobody) {
+    SimulatedWorld world;
+    Permissions::current().setStatus(Permissions::Contacts, Permissions::Authorized);
+    ASSERT_TRUE(NSFileManager::defaultManager().makeFolder(ABAddressBook::folder()));
+    const std::string path = ABAddressBook::folder() + "/all.vcf";
+    std::ofstream(path) << "BEGIN:VCARD\nFN:Ann\nPHOTO:";
+    std::filesystem::resize_file(path, 300 << 20);
+    std::ofstream(path, std::ios::app) << "\nTEL:1\nEND:VCARD\nBEGIN:VCARD\nFN:Bo\nEND:VCARD\n";
+    const auto people = make<ABAddressBook>()->allPeople().valueOr({});
+    ASSERT_EQ(people.size(), 2u);
+    EXPECT_THAT(people[0].phoneNumbers, ElementsAre("1"));
 }
 
 /// Whoever is told reads everything, and compares it with what the watch has.

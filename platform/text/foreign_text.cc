@@ -43,12 +43,13 @@ void ForeignLines::findNext() {
     size_t end = findEnd(at_);
     while (end == bytes_.npos) {
         bytes_.erase(0, std::exchange(at_, 0));
+        bytes_.resize(std::min(bytes_.size(), longest));
         const size_t known = bytes_.size();
         bytes_ += readOn_().view();
         end = bytes_.size() == known ? known : findEnd(known);
         hasNext_ = !bytes_.empty();
     }
-    next_.assign(bytes_, at_, end - at_);
+    next_.assign(bytes_, at_, std::min(end - at_, longest));
     if (!mark_.empty()) next_ = textFromMarkedUtf16(mark_ + next_);
     while (next_.ends_with('\r')) next_.pop_back();  // some programs write two
     at_ = end + lineEnd_.size();
@@ -56,7 +57,7 @@ void ForeignLines::findNext() {
 
 bool ForeignLines::append(std::string& text) {
     if (!hasNext_) return false;
-    text += next_;
+    if (text.size() < longest) text += next_;
     findNext();
     return true;
 }

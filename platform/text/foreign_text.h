@@ -13,6 +13,8 @@ namespace dulm {
 /// UTF-8; any other letters stay as they are.
 class ForeignLines {
 public:
+    static constexpr size_t longest = 16 << 20;  // of a line, such as somebody's picture: what follows there is left out
+
     explicit ForeignLines(std::function<Data()> readOn);  // gives the next bytes of the file, an even number but at its end; then none
     explicit ForeignLines(std::string_view file);
 

@@ -209,6 +209,15 @@ TEST(ForeignText, LinesAreTheSameHoweverTheFileComes) {
         }
 }
 
+TEST(ForeignText, AnEndlessLineIsCut) {
+    size_t read = 0;
+    ForeignLines lines([&] { return Data(++read <= 40 ? std::string(1 << 20, 'x') : read == 41 ? "x\nnext" : ""); });
+    std::string endless, next;
+    EXPECT_TRUE(lines.append(endless) && lines.append(next));
+    EXPECT_EQ(endless.size(), ForeignLines::longest);
+    EXPECT_EQ(next, "next");
+}
+
 TEST(ForeignText, LetterSetThatCannotBeReadIsIgnored) {
     const std::string endless = replaceAll(std::string(100'000, 'x'), "x", "x-");
     for (const std::string& name : {std::string("iso-8859-16"), std::string("MacThai"), std::string("x-mac-thai"), endless}) {
