@@ -19,8 +19,8 @@ TEST(Color, KeepsItsSpace) {
     EXPECT_EQ(UIColor::clearColor(), UIColor::colorWithWhite(0, 0));
     EXPECT_FALSE(red.getWhite());
     EXPECT_EQ(UIColor::colorWithWhite(0.5, 0.25).getRed()->blue, 0.5);
-    EXPECT_EQ(UIColor::colorWithWhite(2, NAN),
-              UIColor::clearColor().colorWithAlphaComponent(0).getWhite() ? UIColor::colorWithWhite(1, 0) : red);
+    EXPECT_EQ(UIColor::colorWithWhite(2, NAN), UIColor::colorWithWhite(1, 0));
+    EXPECT_EQ(UIColor::blackColor().colorWithAlphaComponent(0), UIColor::clearColor());
 }
 
 TEST(Color, HueSaturationAndBrightnessBothWays) {
