@@ -261,6 +261,8 @@ TEST(Proxy, ALinkThatOpensAnewLeavesNoHoles) {
             world.send(opened, request);
         }
         world.run(Duration(world.engine.random() % 3000) * 1000000);
+        // The phone can't end one of which it has never heard, for its opening was lost with the link.
+        ASSERT_TRUE(world.runUntil([&] { return world.network->connected.size() == all.size(); }));
         BXRWearableService::sharedInstance().requestReconnection();
         EXPECT_TRUE(world.runUntil([&] { return std::all_of(all.begin(), all.end(), [](auto& one) { return one.second.closed; }); }, 60s));
         for (auto& [request, opened] : all) EXPECT_TRUE(page.starts_with(opened.got)) << seed << " " << request;
