@@ -15,14 +15,12 @@
 #include "platform/system/notification_center.h"
 #include "platform/url/server/http_server.h"
 #include "simulator/command/program.h"
-#include "simulator/services/location_service.h"
 #include "simulator/services/speech_server.h"
 #include "simulator/services/static_files.h"
 
 namespace dulm {
 
 constexpr size_t largestRequest = 64 << 20;
-constexpr const char* locationSwitchesKey = "LocationSwitches";
 
 /// What phones trust services by: the same as last time, for those that are running. It lies where all meet, as the services of another
 /// home may have answered then, and at home, as that place may go with the user's session.
@@ -62,17 +60,10 @@ static SignedConfig makerOfConfiguration() {
 }
 
 struct RunningServices : NSObject {
-    services::Services all;
+    services::Services all{&NSUserDefaults::standardUserDefaults()};
     const Value before = noteOf("services");
     const CertificateAuthority authority = authorityOfServices();
-    const ServerHandler handler = [this](const ServerRequest& request) {
-        const ServerAnswer answer = all.answer(request);
-        const auto locations = all.get<services::LocationService>();
-        auto& kept = NSUserDefaults::standardUserDefaults();
-        if (const Value switches = locations->switches(); kept.objectForKey(locationSwitchesKey) != switches)
-            kept.setObject(switches, locationSwitchesKey);
-        return answer;
-    };
+    const ServerHandler handler = [this](const ServerRequest& request) { return all.answer(request); };
     const HTTPServer plain{handler, {.port = uint16_t(before["http"].int64()), .mostKept = largestRequest}};
     const HTTPServer secure{handler, {.authority = authority, .port = uint16_t(before["https"].int64()), .mostKept = largestRequest}};
     const std::shared_ptr<services::SpeechServer> speech = make<services::SpeechServer>(
@@ -106,7 +97,6 @@ static void beginToAnswer() {
     Network::setCurrent(make<OwnNetwork>());
     auto& running = shared<RunningServices>();
     running.all.onEvent = say;
-    running.all.get<services::LocationService>()->restore(NSUserDefaults::standardUserDefaults().objectForKey(locationSwitchesKey));
     putSampleFiles(running.all.get<services::StaticFiles>().service);
     SignedConfig maker = makerOfConfiguration();
     publishConfiguration(maker, running.all.get<services::StaticFiles>().service);

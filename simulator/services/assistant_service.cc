@@ -88,6 +88,29 @@ static std::shared_ptr<HXBEntryTree> treeOfPlaces(const std::map<HXBLocation_Ali
     return tree;
 }
 
+Value AssistantService::kept() const {
+    Dictionary all;
+    for (const auto& [userID, account] : accounts_)
+        all[userID] = Dictionary{{"isOptedIn", account.isOptedIn},
+                                 {"settings", account.configuration->data()},
+                                 {"places", treeOfPlaces(account.places)->data()}};
+    return all;
+}
+
+void AssistantService::restore(const Value& kept) {
+    const auto* all = kept.getIf<Dictionary>();
+    for (const auto& [userID, said] : all ? *all : Dictionary()) {
+        const auto *settings = said["settings"].getIf<Data>(), *places = said["places"].getIf<Data>();
+        if (!settings || !places) continue;
+        Account account{.isOptedIn = said["isOptedIn"].boolean(), .configuration = parseFromData<HXBTarnwellConfiguration>(*settings)};
+        for (auto&& entry : parseFromData<HXBEntryTree>(*places)->root()->entryArray()) {
+            const auto place = entry->frequentPlaceEntry()->frequentPlace()->location();
+            account.places[place->alias()] = place->address();
+        }
+        accounts_[userID] = std::move(account);
+    }
+}
+
 void AssistantService::optIn(const User& user, bool optsIn) {
     Account& account = accounts_[user.id];
     if (std::exchange(account.isOptedIn, optsIn) != optsIn) say(user.email + (optsIn ? " has opted in" : " has opted out"));
@@ -103,7 +126,7 @@ int32_t AssistantService::answerSettings(const User& user, const HXBRequestPaylo
     if (query->hasOptInToTarnwell())
         optIn(user, query->optInToTarnwell());
     else if (!accounts_.contains(user.id))
-        optIn(user, true);  // it was said before a restart
+        optIn(user, true);  // it was said to services that have forgotten it, or to another home's
     Account& account = accounts_[user.id];
     if (!account.isOptedIn && !query->hasOptInToTarnwell()) return answer.configurationResponse()->setOptInToTarnwell(false), 0;
 

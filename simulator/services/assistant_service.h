@@ -18,6 +18,8 @@ public:
     /// By user's ID: "isOptedIn", "settings", "teams", "stocks", "providers", "lineup", "home" and "work". And how many "endedPushes".
     bool isOptedIn(const User& user) { return accounts_[user.id].isOptedIn; }
     Value report() const override;
+    Value kept() const override;  // all that users have said
+    void restore(const Value& kept) override;
 
     // As on another of the user's devices
     void optIn(const User& user, bool optsIn);

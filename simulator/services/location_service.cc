@@ -33,7 +33,7 @@ void LocationService::addDevice(const User& user, int64_t tag, std::string name)
     accounts_[user.email].devices[tag] = {.name = std::move(name), .isReporting = true};
 }
 
-Value LocationService::switches() const {
+Value LocationService::kept() const {
     Dictionary all;
     for (const auto& [email, account] : accounts_) {
         Array reporting;

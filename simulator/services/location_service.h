@@ -19,15 +19,14 @@ public:
     bool isReporting(const User& user);               // any of them
     bool hasHistory(const User& user) { return accounts_[user.email].hasHistory; }
     void addDevice(const User& user, int64_t tag, std::string name);
-    /// What everybody has switched on, for the next process: a phone takes "off" for the user's word.
-    Value switches() const;
-    void restore(const Value& switches);
     /// From now on no location is taken, for a reason such as "ageUnder13"; an empty one lifts that.
     void restrict(const User& user, std::string reason) { accounts_[user.email].restriction = std::move(reason); }
     /// The next answers name that source, and nothing is done.
     void answerWithSource(std::string source) { source_ = std::move(source); }
 
     Value report() const override;  // how many "locations" and "changes" of settings there were
+    Value kept() const override;    // what everybody has switched on: a phone takes "off" for the user's word
+    void restore(const Value& switches) override;
 
 private:
     struct Device {

@@ -53,6 +53,9 @@ public:
     virtual ServerAnswer answer(const Request& request) = 0;
     /// What it has seen or holds, as JSON can carry it.
     virtual Value report() const { return Dictionary(); }
+    /// What accounts have told it and phones go on believing, as a property list can hold it: the next process begins with that.
+    virtual Value kept() const { return {}; }
+    virtual void restore(const Value&) {}  // raises when it is damaged
 
     void misbehave(Fault fault) { faults_.push_back(std::move(fault)); }  // after those that it was told before
     void behave() { faults_.clear(); }

@@ -1,5 +1,7 @@
 #include "simulator/services/services.h"
 
+#include "platform/dispatch/with_answer.h"
+#include "platform/storage/user_defaults.h"
 #include "simulator/services/accounts_service.h"
 #include "simulator/services/analytics_service.h"
 #include "simulator/services/approval_service.h"
@@ -53,7 +55,23 @@ static std::vector<std::shared_ptr<Service>> tableOfServices(Services& all) {
     // clang-format on
 }
 
-Services::Services() : services_(tableOfServices(*this)) {}
+/// Homes have had the locations' for longer than the others'.
+static std::string keyOfWhatIsKept(const Service& service) { return service.name == "locations" ? "LocationSwitches" : service.name; }
+
+Services::Services(NSUserDefaults* memory) : memory_(memory), services_(tableOfServices(*this)) {
+    if (!memory_) return;
+    for (const auto& service : services_)
+        std::ignore = resultOf([&] { service->restore(memory_->objectForKey(keyOfWhatIsKept(*service))); });
+}
+
+void Services::keep(const Service& service) const {
+    if (!memory_) return;
+    const std::string key = keyOfWhatIsKept(service);
+    const Value kept = service.kept();
+    if (memory_->objectForKey(key) == kept) return;
+    memory_->setObject(kept, key);
+    memory_->synchronize();
+}
 
 static ServerAnswer answerWithFault(Service& service, const Request& request, const Fault& fault) {
     if (fault.kind == Fault::Refuse) return textAnswer(fault.status, "Not now.");
@@ -76,6 +94,7 @@ ServerAnswer Services::answer(const ServerRequest& heard) {
         if (!fault) fault = faultByChance();
         ServerAnswer answer = fault ? answerWithFault(*service, request, *fault) : service->answer(request);
         get<AccountsService>()->openSession(request, answer);
+        keep(*service);
         return answer;
     }
     return textAnswer(404, "No service lives here.");

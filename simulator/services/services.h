@@ -2,6 +2,10 @@
 #include "platform/dispatch/lock.h"
 #include "simulator/services/service.h"
 
+namespace dulm {
+class NSUserDefaults;
+}
+
 namespace dulm::services {
 
 /// Where the stage asks for a service's report: "https://reports.test/files". The phone knows nothing of it.
@@ -10,7 +14,9 @@ inline constexpr const char* reportsHost = "reports.test";
 /// All services, behind one door. May be used on any thread, and by several processes of a world.
 class Services {
 public:
-    Services();
+    /// With a memory, they know what accounts have told the last ones that had it, and whatever they are told is on the disk before they
+    /// answer.
+    explicit Services(NSUserDefaults* memory = nullptr);
     Services(const Services&) = delete;
 
     /// By the first service that serves it; 404 when there is none.
@@ -39,9 +45,11 @@ public:
 
 private:
     ServerAnswer report(const Request& request) const;
+    void keep(const Service& service) const;
     std::optional<Fault> faultByChance() const;
 
     Lock lock_;
+    NSUserDefaults* const memory_;
     const std::vector<std::shared_ptr<Service>> services_;
     std::atomic<uint32_t> faultsInHundred_ = 0;
     std::array<std::atomic<uint32_t>, Fault::Mislead + 1> faultsOfKindInHundred_{};
