@@ -16,6 +16,7 @@ constexpr size_t framesOfAQuery = 32;
 constexpr size_t bytesOfASoundMessage = 400;
 constexpr Duration patienceWithQueries = 30s;
 constexpr Duration betweenSoundMessages = 128ms;  // as long as its four frames last
+constexpr const char* typedByItself[] = {"tides today", "remind me to wind the clock", "tell Ben I'll be late"};
 const std::string callbackField = "com.quemba.brisken.tessaline.actions.RpcWithCallback.";
 
 }  // namespace
@@ -24,7 +25,7 @@ bool Voice::act(const std::string& deed, const Value& details) {
     if (deed == "speak" || deed == "dictate")
         speak(deed == "speak" ? Search : Dictate, details["hertz"].isNull() ? 440 : details["hertz"].real());
     else if (deed == "type")
-        type(details["text"].isNull() ? "tides today" : details["text"].string());
+        type(details["text"].isNull() ? typedByItself[typed_++ % std::size(typedByItself)] : details["text"].string());
     else if (deed == "confirm")
         confirm();
     else
@@ -66,6 +67,7 @@ void Voice::sendSound() {
 void Voice::type(const std::string& text) {
     begin();
     shown_["words"] = text;
+    say(format("types \"%@\"", text));
     store().call("/w6textsearch/run_search", Bundle().add("text-query", text).add(callbackField + "invocation_id", requestId_).payload());
 }
 

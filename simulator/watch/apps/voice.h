@@ -8,7 +8,7 @@ namespace dulm::watch {
 /// Asks the phone, and shows what comes of it; after half a minute without an answer it gives up.
 ///
 ///     "speak"     a search; "dictate" wants only the words. The wearer hums for a second, at 440 Hz or so many "hertz"; 0 is silence
-///     "type"      a search for that "text"
+///     "type"      a search for that "text"; without one, the next of a few, some of which make the answer offer an action
 ///     "confirm"   agrees to the action that the last answer offers
 ///
 /// Reports the "state" (idle, asking, answered, failed, confirming, done), how many "partials" came, the "words", the "answer", whether it
@@ -36,6 +36,7 @@ private:
     void end(const char* state, const std::string& why);
 
     int queries_ = 0;
+    size_t typed_ = 0;  // without being told what
     std::string requestId_;
     Dictionary shown_{{"state", "idle"}};
     Data offeredAction_;
