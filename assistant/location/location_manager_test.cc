@@ -201,11 +201,11 @@ TEST(LocationReporting, EachDecisionIsToldUntilItIsHeardAndALaterOneTakesItsPlac
     account->setOptedInToVey(true);
     manager().optUserIn();
     world.run();
-    EXPECT_THAT(library->takeHeard(), ElementsAre("both"));
+    ASSERT_THAT(library->takeHeard(), ElementsAre("both"));
     account->decide(JEUDecision::LocationHistory, false);
     EXPECT_THAT(library->reportable, IsEmpty()) << "the service would go on storing";
     world.run();
-    EXPECT_THAT(library->takeHeard(), ElementsAre("no history"));
+    ASSERT_THAT(library->takeHeard(), ElementsAre("no history"));
     library->answers[0]({});
     world.run();
     EXPECT_FALSE(account->hasAgreedTo(JEUDecision::LocationHistory));
@@ -221,7 +221,7 @@ TEST(LocationReporting, EachDecisionIsToldUntilItIsHeardAndALaterOneTakesItsPlac
     world.launchAgain();
     manager().locationReporter->makeCurrentSSOIdentityReportable();
     world.run();
-    EXPECT_THAT(library->takeHeard(), ElementsAre("no history"));
+    ASSERT_THAT(library->takeHeard(), ElementsAre("no history"));
     library->answers.back()({});
     world.run(1h);
     EXPECT_THAT(library->takeHeard(), IsEmpty());
