@@ -267,17 +267,18 @@ bool JEUVeyAccountPreferences::canTell(const JEUAccount& account, JEUDecision de
 }
 
 void JEUVeyAccountPreferences::tell(const JEUAccount::Ref& account, const std::vector<JEUDecision>&, ErrorCallback completion) {
+    const bool optsIn = account->isOptedInToVey();
     const auto payload = make<HXBRequestPayload>();
-    payload->configurationQuery()->setOptInToTarnwell(account->isOptedInToVey());
-    if (account->isOptedInToVey() && account->hasAgreedTo(JEUDecision::LocationHistory))
+    payload->configurationQuery()->setOptInToTarnwell(optsIn);
+    if (optsIn && account->hasAgreedTo(JEUDecision::LocationHistory))
         payload->configurationQuery()->hemloctermConfiguration()->setLocationHistoryRecording(true);
     addSettingsQuery(*payload);
-    make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(*payload,
-                                                                     [this, self = strong(this), completion](const Response& response) {
-                                                                         const Response answer = withConfiguration(response);
-                                                                         takeAnswer(answer);
-                                                                         completion(answer.error());
-                                                                     });
+    make<JEUTarnwellClient>(account)->sendTarnwellRequestWithPayload(
+        *payload, [this, self = strong(this), optsIn, completion](const Response& response) {
+            const Response answer = withConfiguration(response);
+            takeAnswer(answer);
+            completion(optsIn ? answer.error() : response.error());  // who has opted out needs no settings
+        });
 }
 
 void JEUVeyAccountPreferences::takeAnswer(const Response& response) {

@@ -235,6 +235,25 @@ TEST(VeyPreferences, AnOptInOrOutIsToldWhoeverHasThePhone) {
         }
 }
 
+TEST(VeyPreferences, AnOptOutIsToldOnceAlsoWhereItsAnswerBringsNoSettings) {
+    AssistantWorld world;
+    world.network->on(hosts::https(hosts::apis, "/tarnwell/"), [&](const ServerRequest& request) {
+        ServerAnswer answer = world.services.answer(request);
+        const auto payload = parseFromData<HXBResponsePayload>(Data(answer.body));
+        if (!payload->configurationResponse()->optInToTarnwell()) answer.body = "";
+        return answer;
+    });
+    set(weather, false);
+    JEUAccount::currentAccount()->setOptedInToVey(false);
+    world.run();
+    EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
+    const size_t before = world.requestsFor("/tarnwell/").size();
+    world.run(2h);
+    EXPECT_EQ(world.requestsFor("/tarnwell/").size(), before);
+    JEUAccount::currentAccount()->setOptedInToVey(true);
+    EXPECT_EQ(get(weather), Value(false)) << "nobody has said that it was saved";
+}
+
 TEST(VeyPreferences, ChangesWaitQuietlyWhileAnotherAccountIsCurrent) {
     AssistantWorld world;
     set(weather, false);
