@@ -24,6 +24,7 @@ void ULRManager::scrubKeychain() {
         if (!scrubbed) report(ULRErrorScrubFailed, format(failure, isa()), scrubbed.error());
     };
     check(keychain_->scrubIdentitiesMissingFromSSOService(ssoService_), "%@ failed to scrub stale identities.");
+    check(keychain_->scrubKillRequestsMissingFromSSOService(*ssoService_), "%@ failed to scrub stale reporting kill requests.");
     check(keychain_->scrubReportingInterestsMissingFromDevice(), "%@ failed to scrub reporting interests.");
     check(keychain_->scrubResponsibilitiesMissingFromDevice(), "%@ failed to scrub reporting responsibilities.");
     check(keychain_->scrubDeviceRestrictionsMissingFromDevice(), "%@ failed to scrub device restrictions.");

@@ -172,6 +172,18 @@ TEST(LocationLibrary, StopsAtOnceWhateverTheServerSaysAndTellsItLater) {
     EXPECT_GT(world.arrived(), before);
 }
 
+TEST(LocationLibrary, ANoThatTheServerHasNotHeardLeavesTheSharedKeychainWithItsAccount) {
+    ManagerWorld world;
+    world.locations()->misbehave({.times = 1000, .status = 404});
+    for (const auto& user : {world.first, world.second}) world.manager->disableLocationReportingForSSOIdentity(user, nullptr);
+    world.run(5min);
+    world.service->forgetIdentity(world.first);
+    world.run(1min);
+    const Array left = killRequestItems.all().valueOr({});
+    ASSERT_EQ(left.size(), 1u);
+    EXPECT_EQ(left[0][kSecAttrAccount], Value(secondUser().id));
+}
+
 TEST(LocationLibrary, StaysOnWhateverWasSwitchedOffBefore) {
     ManagerWorld world;
     world.network->on("https://apis.quemba.test/rpc", [&](const ServerRequest& request) {

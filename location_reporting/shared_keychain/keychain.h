@@ -69,6 +69,7 @@ public:
     Result<> killReportingForIdentity(const Identity& identity);
     Result<KillRequest> reportingKillRequestForIdentity(const Identity& identity);  // null when there is none
     Result<> removeReportingKillRequest(const KillRequest& killRequest);            // fails when it is gone or was renewed
+    Result<> scrubKillRequestsMissingFromSSOService(SSOService& ssoService);
 
     // Who wants it reported (interests.cc)
 

@@ -38,4 +38,12 @@ Result<> ULRKeychain::removeReportingKillRequest(const KillRequest& killRequest)
     return *status == errSecSuccess ? NSError() : killRequestItems.statusError("remove error", *status);
 }
 
+/// Nobody on this phone can carry them out any more.
+Result<> ULRKeychain::scrubKillRequestsMissingFromSSOService(SSOService& ssoService) {
+    return killRequestItems.removeChosen("scrub ", [&](const Value& entry) -> Result<bool> {
+        const auto signedIn = ssoService.identitiesWithError();  // after the entry: its user may have just come back
+        return signedIn && !signedIn->contains(entry[kSecAttrAccount].string());
+    });
+}
+
 }  // namespace dulm
