@@ -101,6 +101,8 @@ public:
     // What its user has decided (decisions.cc)
 
     bool hasAgreedTo(JEUDecision decision) const;
+    /// False while the disk can't be read. Then it counts as a no, but nobody may be told so.
+    bool isKnown(JEUDecision decision) const;
     /// The user's word, at the tap. It holds from now on, also after a kill on a full disk, and replaces an earlier one, wherever that was
     /// said.
     void decide(JEUDecision decision, bool yes);

@@ -323,6 +323,17 @@ TEST_F(Accounts, ANoThatTheServiceHasNotHeardOutlastsWhoHadThePhoneMeanwhile) {
     EXPECT_FALSE(again->isUntold(cards)) << "nobody has said no to them";
 }
 
+TEST_F(Accounts, ANoHoldsAlsoWhereItReplacesAYesThatCannotBeReadYet) {
+    signIn()->decide(JEUDecision::LocationHistory, true);
+    relaunch();
+    expectComplaint("can't be read now");
+    NSFileManager::defaultManager().setReadFault([](auto& path) { return path.ends_with(".LocationHistory.plist") ? EIO : 0; });
+    JEUAccount::currentAccount()->decide(JEUDecision::LocationHistory, false);
+    NSFileManager::defaultManager().setReadFault(nullptr);
+    relaunch();
+    EXPECT_FALSE(JEUAccount::currentAccount()->hasAgreedTo(JEUDecision::LocationHistory));
+}
+
 TEST_F(Accounts, ADamagedKeychainIsKeptForWhoeverMayMendIt) {
     const auto ben = signIn(secondUser());
     signIn();

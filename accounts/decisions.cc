@@ -20,7 +20,7 @@ bool JEUAccount::hasAgreedTo(JEUDecision decision) const {
 
 void JEUAccount::decide(JEUDecision decision, bool yes) {
     if (identityUserID().empty()) return;
-    const bool isNews = hasAgreedTo(decision) != yes;
+    const bool isNews = !isKnown(decision) || hasAgreedTo(decision) != yes;
     if (isNews)
         yesOf(identityUserID(), decision).set(yes ? Value(true) : Value());
     else if (yes && saved(KnownToServices)[nameOf(decision)].boolean())
@@ -70,9 +70,10 @@ void JEUAccount::wasDecidedElsewhere(JEUDecision decision, bool yes) {
     decide(decision, yes);
 }
 
+bool JEUAccount::isKnown(JEUDecision decision) const { return yesOf(identityUserID(), decision).isRead(); }
+
 bool JEUAccount::areDecisionsKnown() const {
-    return std::all_of(std::begin(allDecisions), std::end(allDecisions),
-                       [&](JEUDecision decision) { return yesOf(identityUserID(), decision).isRead(); });
+    return std::ranges::all_of(allDecisions, [&](JEUDecision decision) { return isKnown(decision); });
 }
 
 void JEUAccount::forgetDecisions() {
@@ -82,7 +83,7 @@ void JEUAccount::forgetDecisions() {
 JEUAccount::Ref JEUAccount::withUntoldNosOnly() const {
     const auto rest = make<JEUAccount>(identityUserID());
     for (const JEUDecision decision : allDecisions)
-        if (isUntold(decision) && !hasAgreedTo(decision)) rest->setKnownToService(decision, false);
+        if (isKnown(decision) && isUntold(decision) && !hasAgreedTo(decision)) rest->setKnownToService(decision, false);
     if (rest->saved(KnownToServices).isNull()) return nullptr;
     rest->setRefused(isRefused());
     return rest;

@@ -30,6 +30,8 @@ void JEUUntoldDecisions::tell() {
     const auto controller = serviceInstance<JEUAccountsController>();
     for (const auto& account : controller ? controller->accounts() : std::vector<JEUAccount::Ref>()) {
         if (!account->identity()) continue;
+        // There is a yes that can't be read yet. While a service rests after a failure, the end of that looks again.
+        if (!account->areDecisionsKnown()) diskRetry_.later(mainQueue(), weakly(this, [this] { retry_.isWaiting() ? void() : tell(); }));
         for (const auto& one : std::vector(messengers_))
             if (const auto messenger = one.lock()) tellBy(*messenger, account);
     }
@@ -38,7 +40,7 @@ void JEUUntoldDecisions::tell() {
 /// Without a network nobody can have heard, and a no from elsewhere beats what was said here meanwhile. But the phone's other applications
 /// hear at once that the reporting has ended.
 bool JEUUntoldDecisions::isToTell(const JEUAccount& account, JEUDecision decision) const {
-    if (!account.isUntold(decision)) return false;
+    if (!account.isKnown(decision) || !account.isUntold(decision)) return false;
     if (PhoneNetwork::current().flags(hosts::apis) == 0u && decision != JEUDecision::LocationReporting) return false;
     const auto told = beingTold_.find({account.identityUserID(), decision});
     return told == beingTold_.end() || *told->second != account.hasAgreedTo(decision);

@@ -33,7 +33,7 @@ private:
     std::vector<std::weak_ptr<JEUDecisionMessenger>> messengers_;
     std::map<std::pair<std::string, JEUDecision>, std::shared_ptr<bool>> beingTold_;  // the last words, by user ID
     bool tellsSoon_ = false;
-    Retry retry_{Retry::service};
+    Retry retry_{Retry::service}, diskRetry_{Retry::disk};
 };
 
 }  // namespace dulm

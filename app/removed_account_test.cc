@@ -169,6 +169,27 @@ TEST(RemovedAccount, StillTellsWhatItsUserSaidLast) {
     }
 }
 
+TEST(RemovedAccount, TakesNoYesBackThatCouldNotBeReadYet) {
+    for (const bool leaves : {false, true}) {
+        SCOPED_TRACE(leaves);
+        AgreedPhone world;
+        world.phone->kill();
+        world.restartPhone();
+        world.expectComplaint("can't be read now");
+        NSFileManager::defaultManager().setReadFault(
+            [&](const std::string& path) { return path.find("/Decisions/" + world.ada.id) == path.npos ? 0 : EIO; });
+        world.launch();
+        world.run(5s);
+        const auto& service = serviceInstance<JEUAuthService>()->ssoService;
+        if (leaves) service->forgetIdentity(service->identityForUserID(world.ada.id));
+        for (const Duration later : {Duration(5s), Duration(1h)}) {
+            world.run(later);
+            EXPECT_EQ(world.known(), (std::vector{true, true, true}));
+            NSFileManager::defaultManager().setReadFault(nullptr);
+        }
+    }
+}
+
 TEST(RemovedAccount, WhoComesBackFindsTheirLastWordsHeeded) {
     for (const bool changesMind : {false, true}) {
         SCOPED_TRACE(changesMind);

@@ -20,7 +20,7 @@ static std::vector<std::string> lastWordsOf(const std::string& userID) {
     const auto library = serviceForProtocol<ULRManagerProtocol>();
     std::vector<std::string> words;
     for (const auto& [word, decision] : decisionsByWord) {
-        if (!account->isUntold(decision) || account->hasAgreedTo(decision)) continue;
+        if (!account->isKnown(decision) || !account->isUntold(decision) || account->hasAgreedTo(decision)) continue;
         if (decision == JEUDecision::VeyCards) words.push_back(word);
         if (decision == JEUDecision::VeyCards || !library) continue;
         if (const auto phone = library->currentDeviceIDForSSOIdentity(account->identity())) words.push_back(format("%@:%d", word, *phone));

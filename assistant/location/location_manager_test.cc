@@ -194,13 +194,18 @@ TEST(LocationReporting, OnlyForTheCurrentAccountWhileItAgrees) {
     EXPECT_FALSE(manager().isLocationReportingEnabled());
 }
 
-TEST(LocationReporting, EachDecisionIsToldUntilItIsHeardAndALaterOneTakesItsPlace) {
-    const auto library = make<RecordedLibrary>();
-    AccountsWorld world(1, {library});
-    auto account = world.signIn();
+static JEUAccount::Ref signInWhoAgrees(AccountsWorld& world) {
+    const auto account = world.signIn();
     account->setOptedInToVey(true);
     manager().optUserIn();
     world.run();
+    return account;
+}
+
+TEST(LocationReporting, EachDecisionIsToldUntilItIsHeardAndALaterOneTakesItsPlace) {
+    const auto library = make<RecordedLibrary>();
+    AccountsWorld world(1, {library});
+    const auto account = signInWhoAgrees(world);
     ASSERT_THAT(library->takeHeard(), ElementsAre("both"));
     account->decide(JEUDecision::LocationHistory, false);
     EXPECT_THAT(library->reportable, IsEmpty()) << "the service would go on storing";
@@ -226,6 +231,39 @@ TEST(LocationReporting, EachDecisionIsToldUntilItIsHeardAndALaterOneTakesItsPlac
     world.run(1h);
     EXPECT_THAT(library->takeHeard(), IsEmpty());
     EXPECT_THAT(library->reportable, ElementsAre(services::sampleUser().id)) << "the service knows best now";
+}
+
+TEST(LocationReporting, AYesThatCannotBeReadIsNotToldAsANoAndHoldsUpNoOther) {
+    const auto library = make<RecordedLibrary>();
+    AccountsWorld world(1, {library});
+    const auto account = signInWhoAgrees(world);
+    ASSERT_THAT(library->takeHeard(), ElementsAre("both"));
+    library->answers.back()({});
+    account->decide(JEUDecision::LocationHistory, false);
+    world.run();
+    ASSERT_THAT(library->takeHeard(), ElementsAre("no history"));
+
+    world.phone->kill();
+    world.launchAgain();
+    world.expectComplaint("can't be read now");
+    NSFileManager::defaultManager().setReadFault(
+        [](const std::string& path) { return path.find("/Decisions/" + services::sampleUser().id) == path.npos ? 0 : EIO; });
+    manager().locationReporter->makeCurrentSSOIdentityReportable();
+    world.run();
+    for (const Duration pause : {10s, 20s, 40s, 80s, 160s, 320s}) {
+        ASSERT_THAT(library->takeHeard(), ElementsAre("no history"));
+        library->answers.back()(NSError("network", 1));
+        world.run(pause - 1s);
+        EXPECT_THAT(library->takeHeard(), IsEmpty()) << "the service is left in peace";
+        world.run(1s);
+    }
+    ASSERT_THAT(library->takeHeard(), ElementsAre("no history"));
+    library->answers.back()({});
+    world.run(1h);
+    NSFileManager::defaultManager().setReadFault(nullptr);
+    world.run(2min);
+    EXPECT_THAT(library->takeHeard(), IsEmpty());
+    EXPECT_THAT(library->reportable, ElementsAre(services::sampleUser().id));
 }
 
 /// Answers when the test says so.

@@ -18,9 +18,10 @@ static std::optional<Data> savedDeviceToken() {
     return token.getIf<Data>() ? std::optional(*token.getIf<Data>()) : std::nullopt;
 }
 
+/// An opt-in that can't be read yet is no opt-out.
 static bool shouldBeRegisteredForPushes() {
     const auto account = JEUAccount::currentAccount();
-    return account && account->isOptedInToVey();
+    return account && (account->isOptedInToVey() || !account->isKnown(JEUDecision::VeyCards));
 }
 
 void JEUNotificationRegistrationManager::didMake() {

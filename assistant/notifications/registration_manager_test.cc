@@ -80,6 +80,16 @@ TEST(Pushes, EndWithTheAccountAndTheServerIsToldUntilItHears) {
     EXPECT_EQ(world.endedPushes(), 1);
 }
 
+TEST(Pushes, GoOnWhileTheOptInCannotBeReadYet) {
+    PushWorld world;
+    world.answer(Permissions::Authorized);
+    world.relaunch();
+    world.expectComplaint("can't be read now");
+    NSFileManager::defaultManager().setReadFault([](auto& path) { return path.ends_with(".VeyCards.plist") ? EIO : 0; });
+    world.update();
+    EXPECT_EQ(world.endedPushes(), 0);
+}
+
 TEST(Pushes, ATokenThatComesAfterTheOptOutIsGivenBack) {
     PushWorld world;
     UserNotifications::current().registrationFailure = NSError("push", 1);

@@ -1,5 +1,7 @@
 #include "platform/storage/revocable_value.h"
 
+#include <filesystem>
+
 #include "platform/base/text.h"
 
 namespace dulm {
@@ -31,6 +33,11 @@ Value RevocableValue::get() {
     file_.read();
     std::lock_guard guard(lock_);
     return value_;
+}
+
+bool RevocableValue::isRead() {
+    std::error_code ignored;
+    return file_.read() || std::filesystem::status(file_.path, ignored).type() == std::filesystem::file_type::not_found;
 }
 
 void RevocableValue::set(const Value& value) {

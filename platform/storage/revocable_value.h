@@ -16,7 +16,7 @@ public:
 
     Value get();                   // null: there is none, or it can't be read yet
     void set(const Value& value);  // null takes it back. On the disk when this returns, or else once there is room.
-    bool isRead() { return file_.read(); }
+    bool isRead();                 // false while there is one that can't be read
 
     explicit RevocableValue(const std::string& path);  // for `named` only
 
