@@ -25,6 +25,7 @@ constexpr long bytesAtOnce = 60 << 10;     // freeing a larger piece makes the s
 constexpr size_t mostInHeads = 300 << 10;  // of one exchange, what stands behind its body included
 constexpr Duration longestTurn = 10ms;     // then it's the others', however fast a server is
 constexpr Duration surelyOpen = 500ms;     // servers keep an idle connection for longer
+constexpr auto longestUnheard = 10s;       // on an idle connection, which a router may have forgotten without a word
 constexpr int serverWaitedInVain = 408;
 
 URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
@@ -77,9 +78,11 @@ private:
     bool mayUnpack(const std::string& encodings);
     bool hasLostNetwork() const { return transport_.networkBegan_ > tryBegan_; }
     bool mayGoOutTwice() const { return net::IsIdempotent(request_.method); }
+    bool isEasilyRepeated() const { return mayGoOutTwice() && !request_.openBody; }
     bool mayTryAgain() const;
     curl_socket_t socketInUse() const;
     bool mayUseAgain(curl_socket_t socket) const;
+    void limitSilence(curl_socket_t socket) const;
     void headIsComplete();
     CURLcode whatCameOfIt(CURLcode code) const;
     void tellOfProxysChallenge(CURL* handle);
@@ -230,8 +233,8 @@ curl_socket_t CurlTransport::CurlExchange::socketInUse() const {
 }
 
 /// What a server has said on a connection that nobody used would pass for the answer to the next request, though it mostly says that it is
-/// going to close it. What can't be sent twice takes none that may be closed on its way. And nobody takes one from before the phone came
-/// into its network: even if that is the same, a router may have forgotten it.
+/// going to close it. What can't easily be repeated takes none that may be closed on its way, or forgotten. And nobody takes one from
+/// before the phone came into its network: even if that is the same, a router may have forgotten it.
 bool CurlTransport::CurlExchange::mayUseAgain(curl_socket_t socket) const {
     const curl_tlssessioninfo* tls = nullptr;
     curl_easy_getinfo(handle_, CURLINFO_TLS_SSL_PTR, &tls);
@@ -242,7 +245,13 @@ bool CurlTransport::CurlExchange::mayUseAgain(curl_socket_t socket) const {
     socklen_t size = sizeof state;
     getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size);
     const Duration wasSilentFor = std::chrono::milliseconds(state.tcpi_last_data_recv);
-    return wasSilentFor < tryBegan_ - transport_.networkBegan_ && (mayGoOutTwice() || wasSilentFor < surelyOpen);
+    return wasSilentFor < tryBegan_ - transport_.networkBegan_ && (isEasilyRepeated() || wasSilentFor < surelyOpen);
+}
+
+/// Until the other side has got the request, however long it thinks then. The connection keeps the limit, so each request sets its own.
+void CurlTransport::CurlExchange::limitSilence(curl_socket_t socket) const {
+    const unsigned milliseconds = isEasilyRepeated() ? std::chrono::milliseconds(longestUnheard).count() : 0;  // 0: as the system likes
+    setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof milliseconds);
 }
 
 /// The library asks before anything goes out. It closes the connection of whoever is refused, who then begins anew.
@@ -253,11 +262,15 @@ int CurlTransport::CurlExchange::mayGoOut(void* self, char*, char*, int, int) {
     const bool wasAskedForPassword = std::exchange(exchange.isAnswered_, false);
     exchange.wasRepeated_ = exchange.hasGoneOut_ && !wasAskedForPassword;
     if (exchange.wasRepeated_ && !exchange.mayGoOutTwice()) return CURL_PREREQFUNC_ABORT;
+    // A router that has forgotten one connection has mostly forgotten the others, too, and each would cost that time again.
+    const bool wasUnheard = exchange.wasRepeated_ && Process::current().engine.now() - exchange.tryBegan_ >= longestUnheard;
+    if (wasUnheard) exchange.transport_.networkBegan_ = std::max(exchange.transport_.networkBegan_, exchange.tryBegan_);
     long connectionsMade = 0;
     curl_easy_getinfo(exchange.handle_, CURLINFO_NUM_CONNECTS, &connectionsMade);
     exchange.usesOldConnection_ = connectionsMade == 0;
     const curl_socket_t old = exchange.usesOldConnection_ && !wasAskedForPassword ? exchange.socketInUse() : -1;
     if (old >= 0 && !exchange.mayUseAgain(old)) return CURL_PREREQFUNC_ABORT;
+    if (old >= 0) exchange.limitSilence(old);
     exchange.hasGoneOut_ = true;
     exchange.set(CURLOPT_FRESH_CONNECT, 1L);  // when it is repeated
     return CURL_PREREQFUNC_OK;
@@ -291,7 +304,7 @@ size_t CurlTransport::CurlExchange::takeLine(char* bytes, size_t, size_t count, 
 
 /// Once in each network, and never what a server may have heard and must not hear twice.
 bool CurlTransport::CurlExchange::mayTryAgain() const {
-    const bool mayRepeat = !hasGoneOut_ || (!request_.openBody && mayGoOutTwice());
+    const bool mayRepeat = !hasGoneOut_ || isEasilyRepeated();
     return mayRepeat && (!isSecondTry_ || hasLostNetwork()) && !headIsTold_ && !listener_.expired();
 }
 

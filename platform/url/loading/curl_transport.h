@@ -51,7 +51,7 @@ private:
     std::deque<Job> calls_;                  // still to be made
     bool isCalling_ = false, hasClosedSocket_ = false;
     Duration turnBegan_{};         // of the queue's, which others need, too
-    Duration networkBegan_ = -1h;  // when the phone came into the present one
+    Duration networkBegan_ = -1h;  // when the phone came into the present one, or its router had forgotten what was before
     Duration due_ = never, armed_ = never;
     std::shared_ptr<Timer> timer_;
 };
