@@ -792,15 +792,18 @@ TEST(Session, AServiceOfThisPhoneThatHasEndedOrBegunAgainIsSeenAtOnce) {
         port = server->port();
         return server;
     };
-    const auto fetch = [&] { return f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://own.test/", "POST"))); };
-    auto server = begin();
-    NetworkSettings::current().lead("own.test", 443, {ownAddress, port});
-    EXPECT_EQ(fetch(), "response 200, complete");
-    server = nullptr;
-    server = begin();
-    EXPECT_EQ(fetch(), "response 200, complete");
-    server = nullptr;
-    EXPECT_EQ(fetch(), "complete -1004");
+    for (const auto& [method, connections] : {std::pair("GET", 1), {"POST", 3}}) {
+        const auto fetch = [&] { return f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://own.test/", method))); };
+        auto server = begin();
+        NetworkSettings::current().lead("own.test", 443, {ownAddress, port});
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(fetch(), "response 200, complete");
+        EXPECT_EQ(server->connections(), connections) << method;
+        server = nullptr;
+        server = begin();
+        EXPECT_EQ(fetch(), "response 200, complete") << method;
+        server = nullptr;
+        EXPECT_EQ(fetch(), "complete -1004") << method;
+    }
     unsetenv("DULM_AIR");
 }
 

@@ -163,7 +163,9 @@ void CurlTransport::CurlExchange::prepareDestination() {
     if (const auto to = NetworkSettings::current().destination(url.host(), uint16_t(port))) {
         if (to->address == ownAddress) {
             set(CURLOPT_UNIX_SOCKET_PATH, socketOfOwnPort(to->port).c_str());
-            set(CURLOPT_FORBID_REUSE, 1L);  // such sockets have no ends by which the library's choice could be known, and looked at
+            // Such sockets have no ends by which the library's choice could be known, and looked at before something goes out only once.
+            if (!isEasilyRepeated())
+                for (const auto option : {CURLOPT_FRESH_CONNECT, CURLOPT_FORBID_REUSE}) set(option, 1L);
         } else {
             detour_ = curl_slist_append(nullptr, format("::%@:%d", to->address, to->port).c_str());
             set(CURLOPT_CONNECT_TO, detour_);
