@@ -461,6 +461,21 @@ TEST(Lifecycle, AWatchThatWasSwitchedOffIsAsItsWearerLeftIt) {
     }
 }
 
+TEST(Lifecycle, AWatchThatGetsAnotherPhoneHasItsSwitches) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    world.run(1min);
+    BXRWearableService::sharedInstance().clearStorage();
+    world.relaunch();
+    world.run(1min);
+    for (const auto& one : BXRSettingsManager::sharedSwitches()) {
+        const bool chosen = !BXRUserPreferences::defaultUserPreferences().valueForKey(one.preference).boolean();
+        BXRUserPreferences::defaultUserPreferences().setValue(chosen, one.preference);
+        world.run(10s);
+        EXPECT_EQ(world.onWatch("settings")[one.field], Value(chosen)) << one.field;
+    }
+}
+
 /// Fails when a row is missing in the table of phone or watch or in "Preferences.plist", or says the reverse there.
 TEST(Lifecycle, PhoneAndWatchAgreeAboutEachSwitchThatTheyShare) {
     ApplicationWorld world;

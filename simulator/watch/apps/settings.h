@@ -14,13 +14,15 @@ public:
     /// The phone's items end in the name of the watch for which they are.
     void itemChanged(const std::string& address, const Item& item) override {
         for (const Switch& one : switches) {
-            if (!address.ends_with(pathOf(one) + "/" + store().node())) continue;
-            if (!item.deleted)
-                addresses_[one.field] = address;
-            else if (addresses_[one.field] == address)
-                addresses_.erase(one.field);
+            if (address.ends_with(pathOf(one) + "/" + store().node())) {
+                if (item.deleted)
+                    std::erase_if(addresses_, [&](const auto& known) { return known.second == address; });
+                else
+                    addresses_[one.field] = address;
+            }
+            if (const auto known = addresses_.find(one.field); known != addresses_.end() && known->second == address)
+                tellIfChanged(one, "the phone");
         }
-        tellOfChanges("the phone");
     }
     bool act(const std::string& deed, const Value& details) override {
         if (deed != "flip") return false;
@@ -31,8 +33,8 @@ public:
             const auto value = item[one.field];
             one.isNumber ? value->setValueInt(isOn == one.onIs) : value->setValueBoolean(isOn == one.onIs);
             store().amend(addresses_.at(one.field), item.payload());
+            tellIfChanged(one, "its wearer");
         }
-        tellOfChanges("its wearer");
         return true;
     }
     Value report() const override {
@@ -65,13 +67,10 @@ private:
             store().write(pathOf(one), item.payload());
         }
     }
-    void tellOfChanges(const char* who) {
-        for (const Switch& one : switches) {
-            if (!addresses_.contains(one.field)) continue;
-            const bool isOn = isSwitchedOn(one), isKnown = shown_.contains(one.field);
-            if (std::exchange(shown_[one.field], isOn) != isOn && isKnown)
-                say(format("%@ has switched \"%@\" %@", who, one.title, isOn ? "on" : "off"));
-        }
+    void tellIfChanged(const Switch& one, const char* who) {
+        const bool isOn = isSwitchedOn(one), isKnown = shown_.contains(one.field);
+        if (std::exchange(shown_[one.field], isOn) != isOn && isKnown)
+            say(format("%@ has switched \"%@\" %@", who, one.title, isOn ? "on" : "off"));
     }
 
     static std::string pathOf(const Switch& one) { return format("settings/com.quemba.brisken.tessaline.settings.%@", one.item); }
