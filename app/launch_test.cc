@@ -461,6 +461,24 @@ TEST(Lifecycle, AWatchThatWasSwitchedOffIsAsItsWearerLeftIt) {
     }
 }
 
+/// Else it would say that it was reset, and its factory setting would count.
+TEST(Lifecycle, AWatchThatStopsBeforeItHasChangedAnythingIsNotReset) {
+    ApplicationWorld world;
+    ASSERT_TRUE(world.launchAndPair());
+    auto& preferences = BXRUserPreferences::defaultUserPreferences();
+    for (const auto& one : BXRSettingsManager::sharedSwitches()) {
+        world.run(10s);
+        const bool chosen = !preferences.valueForKey(one.preference).boolean();
+        preferences.setValue(chosen, one.preference);
+        world.run(10s);
+        world.switchWatchOff(false);
+        world.switchWatchOn();
+        world.run(1min);
+        EXPECT_EQ(preferences.valueForKey(one.preference), Value(chosen)) << one.field;
+        EXPECT_EQ(world.onWatch("settings")[one.field], Value(chosen)) << one.field;
+    }
+}
+
 TEST(Lifecycle, AWatchThatGetsAnotherPhoneHasItsSwitches) {
     ApplicationWorld world;
     ASSERT_TRUE(world.launchAndPair());

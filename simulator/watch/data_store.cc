@@ -132,6 +132,7 @@ static Item itemFrom(const BFZSetDataItem& message) {
 
 void DataStore::receiveItem(const BFZSetDataItem& message) {
     Item item = itemFrom(message);
+    const bool isFirst = received_ < 0;
     received_ = std::max(received_, item.seqId);
     const std::string address = message.dataItemName();
     const bool isOwn = own_.contains(address) || address.starts_with(this->address(""));  // which the phone may change, remove or give back
@@ -139,6 +140,7 @@ void DataStore::receiveItem(const BFZSetDataItem& message) {
     const bool isNews = !present.owner || !(present == item);
     if (isOwn) item.seqId = present.seqId;
     present = item;
+    if (isFirst) save();
     if (!isNews) return;
     note((item.deleted ? "the phone has removed " : "received ") + address.substr(address.find('/', 7) + 1) +
          (item.deleted ? "" : ", " + bytes(item.payload.size())));
@@ -270,8 +272,8 @@ void DataStore::receiveSlice(const BFZFilePiece& slice) {
     arriving_.erase(found);
 }
 
-// What it knows while it is switched off. What comes from the phone may be written later, for the phone tells the rest once more. Assets
-// are large, and have files of their own.
+// What it knows while it is switched off. What comes from the phone may be written later, for the phone tells the rest once more; but the
+// first of it at once, for a watch that has heard nothing counts as reset. Assets are large, and have files of their own.
 
 void DataStore::save() {
     if (folder_.empty()) return;
