@@ -4,7 +4,7 @@
 
 namespace dulm {
 
-constexpr double pointsPerWheelClick = 40;
+constexpr double pointsPerWheelClick = 39;  // 40 drag a sheet away
 constexpr Duration wheelRestsAfter = 200ms;
 
 void MouseFinger::press(CGPoint at) {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/dispatch/testing/world.h"
-#include "platform/ui/scroll_view.h"
+#include "ui/kit/core/testing/screen_world.h"
+#include "ui/kit/dialogs/sheets/bottom_sheet_controller.h"
 
 namespace dulm {
 namespace {
@@ -21,7 +21,7 @@ TEST(MouseFinger, EachClickOfTheWheelScrollsAsFarHoweverSlowlyItTurns) {
         double from;
         std::vector<int> clicks;
         double to;
-    } cases[] = {{1000, {1, 1, 1}, 1120}, {1000, {-1, -1, 1}, 960}, {1000, {1, -1}, 1000}, {0, {-1}, 0}, {end - 30, {1, 1}, end}};
+    } cases[] = {{1000, {1, 1, 1}, 1117}, {1000, {-1, -1, 1}, 961}, {1000, {1, -1}, 1000}, {0, {-1}, 0}, {end - 30, {1, 1}, end}};
     for (const auto& c : cases)
         for (const Duration pause : {0ms, 50ms, 1000ms}) {
             list->setContentOffset({0, c.from});
@@ -32,6 +32,20 @@ TEST(MouseFinger, EachClickOfTheWheelScrollsAsFarHoweverSlowlyItTurns) {
             world.run(2s);
             EXPECT_EQ(list->contentOffset().y, c.to) << "from " << c.from << " every " << seconds(pause);
         }
+}
+
+TEST(MouseFinger, OneClickThrowsNoSheetAway) {
+    ScreenWorld screen;
+    const auto content = make<UIViewController>();
+    content->setView(make<UIScrollView>());
+    const auto sheet = make<FUEBottomSheetController>(content);
+    screen.root->presentViewController(sheet, true);
+    screen.world.run(1s);
+    const CGRect place = content->view()->accessibilityFrame();
+    const auto finger = make<MouseFinger>();
+    finger->turnWheel(place.center(), -1);
+    screen.world.run(1s);
+    EXPECT_EQ(content->view()->accessibilityFrame(), place);
 }
 
 }  // namespace
