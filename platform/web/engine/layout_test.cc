@@ -169,6 +169,7 @@ TEST(PageLayout, ShowsColorsThatNewerBrowsersKnow) {
              Case{"color: white; background: linear-gradient(transparent, Navy, red)", 0xffffff, 0x000080},
              Case{"color: white; background-color: 0000ff", 0xffffff, 0x0000ff},
              Case{"color: blue; background: rgba(0, 0, 255, 0.2)", 0x0000ff, 0xccccff},
+             Case{"color: blue; background: blue", 0x0000ff, 0x0000ff},  // the links in it may be white
              Case{"color: new-color(1); background: new-color(1)", 0x008000, 0xffffff},
              Case{"color: inherit; background: initial", 0x008000, 0xffffff},
          }) {

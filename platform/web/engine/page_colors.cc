@@ -119,7 +119,8 @@ void readColors(const ElementStyle& style) {
         const auto own = known("color");
         const std::string text = own && own->alpha > 0 ? textOf(*own) : "inherit";
         style.sheet.add_property("color", text.c_str(), nullptr, true, nullptr);
-        if (text == textOf(style.background)) style.background = none;  // a line along the text, drawn as a gradient
+        const bool isDrawn = style.says("background-color", "gradient") || style.says("background-image", "gradient");
+        if (isDrawn && text == textOf(style.background)) style.background = none;  // a line along the text
     }
 }
 
