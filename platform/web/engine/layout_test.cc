@@ -92,6 +92,20 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
     }
 }
 
+/// Sign-in pages make sure first that no other page shows them in a frame.
+TEST(PageLayout, ShowsPagesThatHideUntilAScriptHasLookedAround) {
+    SimulatedWorld world;
+    WebResources none;
+    for (const char* page : {"<style>body { display: none !important }</style>", "<body style='display:none'>",
+                             "<html style='visibility:hidden'>", "<style>body { visibility: hidden }</style>"}) {
+        const auto document = std::make_shared<WebDocument>(page + std::string("<p>Sign in<p style='visibility:hidden'>Wrong password"));
+        const auto layout = WebLayout::make(document, NSURL::fromString("https://a.test/"), {320, 480}, none);
+        const auto places = layout->placesIn({0, 0, 320, 480});
+        ASSERT_EQ(places.size(), 1u) << page;
+        EXPECT_EQ(places[0].text, "Sign in");
+    }
+}
+
 /// Else it would lie on what somebody types.
 TEST(PageLayout, LetsNoLabelLieOnWhatAFieldSays) {
     SimulatedWorld world;

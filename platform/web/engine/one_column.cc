@@ -32,7 +32,8 @@ static bool scrolls(const ElementStyle& style) {
 
 /// To the engine, what flexes, a grid and the like are parts of a sentence, and only the body of a table has rows.
 static void lieInFlow(const ElementStyle& style) {
-    if (!style.element.parent()) style.display = litehtml::display_block;  // around a cell, the engine looks for a row
+    const bool isHiddenPage = style.element.is_body() && style.display == litehtml::display_none;  // until a script has looked around
+    if (!style.element.parent() || isHiddenPage) style.display = litehtml::display_block;  // around a cell, the engine looks for a row
     if (style.display == litehtml::display_table_header_group || style.display == litehtml::display_table_footer_group)
         style.display = litehtml::display_table_row_group;
     if (arrangesParts(style.element))

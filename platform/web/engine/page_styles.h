@@ -7,6 +7,7 @@ inline constexpr const char* pageStyles = R"css(
 html { display: block; height: 100%; width: 100%; position: relative; }
 head, style, script, title, meta, link, base, template, datalist, dialog, [hidden] { display: none; }
 dialog[open] { display: block; }
+html, body { visibility: visible !important; }  /* some hide them until a script has looked around */
 body { display: block; margin: 8px; }
 address, article, aside, blockquote, center, details, dd, dir, div, dl, dt, fieldset, figcaption, figure, footer, form, h1, h2, h3, h4, h5, h6,
 header, hgroup, hr, legend, main, menu, nav, ol, p, pre, section, summary, ul { display: block; }
