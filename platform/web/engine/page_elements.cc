@@ -32,6 +32,8 @@ namespace dulm {
 
 namespace {
 
+constexpr int leastWidth = 60;  // to read or write anything in
+
 litehtml::position united(const litehtml::position& a, const litehtml::position& b) {
     const int left = std::min(a.left(), b.left()), top = std::min(a.top(), b.top());
     return {left, top, std::max(a.right(), b.right()) - left, std::max(a.bottom(), b.bottom()) - top};
@@ -175,6 +177,10 @@ public:
     /// What begins an element stands no lower than its own margin, however many begin there. The engine would add that up, or forget it.
     void calc_outlines(int width) override {
         Base::calc_outlines(width);
+        // The engine looks for room beside what floats, by a width that this has only once it is there.
+        constexpr int wholeRow = 1'000'000;
+        if (this->m_css_width.is_predefined() && is_floats_holder())
+            this->m_pos.width = this->styleOf(*this).says("width", "100%") ? wholeRow : leastWidth;
         if (!this->collapse_top_margin()) return;
         litehtml::element* first = beginningOf(*this);
         if (!first || first->is_inline_box()) return;
