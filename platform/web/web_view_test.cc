@@ -398,6 +398,11 @@ TEST(OlderWebView, SendsOddFormsAsOtherBrowsersDo) {
              Case{"<form action=/to><select name=a><option disabled>1<option>2</select>" + button + "</form>", "/to?a=2&go=1"},
              Case{"<form action=/to><input name=a value='1\n 2'><input type=hidden name=b value='1\n2'>" + button + "</form>",
                   "/to?a=1+2&b=1%0D%0A2&go=1"},
+             Case{"<form action=/to><input type=email name=a value=' a@b '><input name=b value=' 1 '>" + button + "</form>",
+                  "/to?a=a%40b&b=+1+&go=1"},
+             Case{"<form action=/to><input type=email multiple name=a value='a@b , c@d '><input type=url name=b value='e.f\t'>" + button +
+                      "</form>",
+                  "/to?a=a%40b%2Cc%40d&b=e.f&go=1"},
              Case{"<base href=/elsewhere/><form>" + button + "</form>", "/form?go=1"},
          }) {
         OlderView web;

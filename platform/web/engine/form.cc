@@ -140,6 +140,15 @@ void resetForm(WebDocument& page, const WebNode& form) {
     chooseOneOfEachGroup(page);
 }
 
+/// Blanks come along when an address is typed or pasted, and no server would know it with them.
+static std::string valueToSend(const WebNode& field) {
+    const std::string type = typeOf(field), value = valueOfField(field);
+    if (type != "email" && type != "url") return value;
+    std::vector<std::string> addresses = field.attribute("multiple") ? split(value, ",") : std::vector{value};
+    for (std::string& address : addresses) address = trim(address);
+    return join(addresses, ",");
+}
+
 static FormFields fieldsOf(WebDocument& page, const WebNode& form, const WebNode* submitter) {
     FormFields fields;
     for (WebNode* control : controlsOf(page, &form)) {
@@ -154,7 +163,7 @@ static FormFields fieldsOf(WebDocument& page, const WebNode& form, const WebNode
         const bool isSent = kind == WebControl::Button ? control == submitter : kind != WebControl::Check || isFieldChosen(*control);
         if (name.empty() || !isSent) continue;
         if (control->tag != "select") {
-            fields.emplace_back(name, valueOfField(*control));
+            fields.emplace_back(name, valueToSend(*control));
             continue;
         }
         for (const WebNode* option : chosenOptionsOf(*control))
