@@ -38,6 +38,11 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<div style='display:flex'><i id=a>Mail</i><input id=b style='width:1%'></div>", [](auto&, auto& b) { return b.width > 100; }},
         {"<div style='display:flex'><i id=a>@</i><div style='width:1%'><input id=b style='width:100%'></div></div>",
          [](auto&, auto& b) { return b.width > 100; }},
+        {"<style>#a, #b { display: table-cell } #a { width: 1% } #b { float: left; width: 100% }</style>"
+         "<div style='display:table'><i id=a>@</i><input id=b></div>",
+         [](auto& a, auto& b) { return b.width > 200 && b.x >= a.maxX(); }},
+        {"<table><tr><td><h1>Our large forum</h1><td><table><tr><td id=a>Name<td><input id=b><td>Remember</table></table>",
+         [](auto&, auto& b) { return b.width > 50; }},
         {"<div id=a style='display:flex'><form id=b style='width:100%;margin:0 20px'>In</form></div>",
          [](auto& a, auto& b) { return b.maxX() == a.maxX() - 20; }},
         {"<div id=a>In<input id=b style='width:100%;padding:30px'></div>", [](auto& a, auto& b) { return b.maxX() <= a.maxX(); }},

@@ -276,6 +276,8 @@ public:
         el_image::parse_attributes();
     }
     void parse_styles(bool again) override {
+        const bool isCell = styleOf(*this).says("display", "table-cell");  // else it would float below the sign beside it
+        if (isCell) m_style.add_property("float", "none", nullptr, true, this);
         Colored::parse_styles(again);
         const auto inPoints = [](double length) { return float(std::ceil(length)); };
         const bool wouldFillRow = m_css_width.val() <= 1 && isArranged(styleOf(*this));  // from next to nothing
@@ -284,7 +286,8 @@ public:
     }
     /// With its padding, a field as wide as its form would stand out of it.
     int render(int x, int y, int width, bool secondPass) override {
-        const int needed = el_image::render(x, y, width, secondPass), spare = std::max(std::min(needed - width, m_pos.width), 0);
+        const int room = width > 1 ? width : leastWidth;  // a table asks first with how little it would do
+        const int needed = el_image::render(x, y, width, secondPass), spare = std::max(std::min(needed - room, m_pos.width), 0);
         m_pos.width -= spare;
         return needed - spare;
     }
