@@ -289,7 +289,8 @@ void DataStore::save() {
                                                         {"own", kept(own_)},
                                                         {"phones", kept(phones_)},
                                                         {"remembered", remembered_}});
-    const auto written = bytes ? NSFileManager::defaultManager().write(*bytes, fileOfItems()) : bytes.error();
+    const auto written =
+        bytes ? NSFileManager::defaultManager().write(Data(digestOf(bytes->view()) + bytes->string()), fileOfItems()) : bytes.error();
     if (!written) tell("would forget this if it were switched off: " + written.error().localizedDescription());
 }
 
@@ -304,12 +305,11 @@ static std::map<std::string, Item> itemsIn(const Value& kept) {
 void DataStore::load() {
     auto& files = NSFileManager::defaultManager();
     (void)files.makeFolder(fileOf(""));
-    const auto bytes = files.read(fileOfItems());
-    const Value kept = bytes ? valueFromPropertyList(*bytes).valueOr({}) : Value();
-    try {
-        phones_ = itemsIn(kept["phones"]);
-        own_ = itemsIn(kept["own"]);
-    } catch (const NSException&) { phones_.clear(); }
+    const std::string file = files.read(fileOfItems()).valueOr({}).string();
+    const std::string bytes = file.substr(std::min(file.size(), digestOf("").size()));
+    const Value kept = file.starts_with(digestOf(bytes)) ? valueFromPropertyList(Data(bytes)).valueOr({}) : Value();
+    phones_ = itemsIn(kept["phones"]);
+    own_ = itemsIn(kept["own"]);
     for (const std::string& digest : files.list(fileOf("")).valueOr({}))
         if (const auto data = files.read(fileOf(digest)); data && digestOf(data->view()) == digest) assets_[digest] = *data;
     dropAssetsThatNobodyNames();

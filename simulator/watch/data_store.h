@@ -73,7 +73,7 @@ private:
     void receiveSlice(const BFZFilePiece& slice);
     void keepAsset(const std::string& digest, const Data& data);
     std::string fileOf(const std::string& asset) const { return folder_ + "/Assets/" + asset; }
-    std::string fileOfItems() const { return folder_ + "/Items.plist"; }
+    std::string fileOfItems() const { return folder_ + "/Items"; }  // behind their digest
     void save();
     void load();
     void tell(const std::string& what) {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/dispatch/testing/world.h"
-#include "platform/storage/property_list.h"
+#include "platform/storage/file_manager.h"
 #include "platform/storage/testing/folder.h"
 
 namespace dulm::watch {
@@ -11,14 +11,14 @@ namespace {
 
 /// Whatever is in its files, a watch can be switched on: then it is as if it had been reset.
 TEST(DataStore, FindsAgainWhatItKnewUnlessThatIsDamaged) {
-    const Data item("no message");
-    const auto inPlaceOfItems = [&](const char* whose) {
-        return *propertyListFromValue(Dictionary{{whose, Dictionary{{"dulm://watch/a", item}}}});
-    };
-    const std::optional<Data> damages[] = {
-        std::nullopt, Data(), Data("nonsense"), *propertyListFromValue(Array{"text"}), inPlaceOfItems("own"), inPlaceOfItems("phones")};
-    for (const auto& damage : damages) {
-        SCOPED_TRACE(damage ? damage->string() : "as it was");
+    using Damage = void (*)(std::string & file);
+    const std::map<std::string, Damage> damages{{"as it was", nullptr},
+                                                {"empty", [](auto& file) { file.clear(); }},
+                                                {"nonsense", [](auto& file) { file = "nonsense"; }},
+                                                {"half", [](auto& file) { file.resize(file.size() / 2); }},
+                                                {"one letter", [](auto& file) { file.at(file.find("product_name")) = 'x'; }}};
+    for (const auto& [name, damage] : damages) {
+        SCOPED_TRACE(name);
         SimulatedWorld world;
         TemporaryFolder folder;
         const auto switchOn = [&] { return make<DataStore>(make<Watch>("watch"), folder.path); };
@@ -26,7 +26,12 @@ TEST(DataStore, FindsAgainWhatItKnewUnlessThatIsDamaged) {
         const std::string path = before->address("a");
         before->write("a", Data("1"), {{"0", Data("picture")}});
         before->remember("b", "2");
-        ASSERT_TRUE(!damage || NSFileManager::defaultManager().write(*damage, folder.path + "/Items.plist"));
+        if (damage) {
+            const std::string items = folder.path + "/Items";
+            std::string file = NSFileManager::defaultManager().read(items)->string();
+            damage(file);
+            ASSERT_TRUE(NSFileManager::defaultManager().write(Data(file), items));
+        }
 
         const auto after = switchOn();
         EXPECT_TRUE(after->ownItems().contains(after->address("settings/home_info")));
