@@ -822,13 +822,13 @@ TEST(Session, ForgottenConnectionsHoldFetchesUpOnceAndOrdersOutliveATunnel) {
     RealFixture f;
     const auto site = make<HTTPServer>(always({.delay = 300ms})), shop = make<HTTPServer>(always({}));
     const auto fetch = [&](auto& server) { return f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))); };
-    for (int i = 0; i < 3; ++i) f.session->dataTaskWithRequest(requestTo(site->url("/")))->resume();
+    const auto others = make<NSURLSession>(f.session->configuration->copy(), make<Recorder>(), mainQueue());
+    for (int i = 0; i < 3; ++i) others->dataTaskWithRequest(requestTo(site->url("/")))->resume();
     EXPECT_TRUE(f.world.runUntil([&] { return site->connections() == 3; }));
     for (const auto& server : {site, shop, shop}) EXPECT_EQ(fetch(server), "response 200, complete");
 
     for (const auto& server : {site, shop}) silenceConnectionsTo(server->port());
-    const auto shopper = make<NSURLSession>(f.session->configuration->copy(), make<Recorder>(), mainQueue());
-    const auto order = shopper->uploadTaskWithRequest(requestTo(shop->url("/"), "POST"), Data(std::string("one, please")));
+    const auto order = others->uploadTaskWithRequest(requestTo(shop->url("/"), "POST"), Data(std::string("one, please")));
     order->resume();
     f.world.phone.main->after(12s, [&] { silenceConnectionsTo(shop->port(), false); });
     const Duration began = f.world.engine.now();
