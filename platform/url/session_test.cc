@@ -821,6 +821,7 @@ void silenceConnectionsTo(uint16_t port, bool areSilent = true) {
 TEST(Session, ForgottenConnectionsHoldFetchesUpOnceAndOrdersOutliveATunnel) {
     RealFixture f;
     const auto site = make<HTTPServer>(always({.delay = 300ms})), shop = make<HTTPServer>(always({}));
+    auto busy = make<HTTPServer>(always({.neverAnswers = true}));
     const auto fetch = [&](auto& server) { return f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))); };
     const auto others = make<NSURLSession>(f.session->configuration->copy(), make<Recorder>(), mainQueue());
     for (int i = 0; i < 3; ++i) others->dataTaskWithRequest(requestTo(site->url("/")))->resume();
@@ -829,13 +830,20 @@ TEST(Session, ForgottenConnectionsHoldFetchesUpOnceAndOrdersOutliveATunnel) {
 
     for (const auto& server : {site, shop}) silenceConnectionsTo(server->port());
     const auto order = others->uploadTaskWithRequest(requestTo(shop->url("/"), "POST"), Data(std::string("one, please")));
+    const auto inVain = others->dataTaskWithRequest(requestTo(busy->url("/")));
     order->resume();
-    f.world.phone.main->after(12s, [&] { silenceConnectionsTo(shop->port(), false); });
+    inVain->resume();
+    f.world.phone.main->after(12s, [&] {
+        silenceConnectionsTo(shop->port(), false);
+        busy = nullptr;
+    });
     const Duration began = f.world.engine.now();
     for (int i = 0; i < 3; ++i) EXPECT_EQ(fetch(site), "response 200, complete");
     EXPECT_LT(f.world.engine.now() - began, 20s) << "each connection cost its own time";
-    EXPECT_TRUE(f.world.runUntil([&] { return order->state() == NSURLSessionTask::NSURLSessionTaskStateCompleted; }));
+    const auto isOver = [](auto& task) { return task->state() == NSURLSessionTask::NSURLSessionTaskStateCompleted; };
+    EXPECT_TRUE(f.world.runUntil([&] { return isOver(order) && isOver(inVain); }));
     EXPECT_FALSE(order->error());
+    EXPECT_EQ(inVain->error().code(), NSURLErrorNetworkConnectionLost) << "it asked again, though its connection was a new one";
 }
 
 TEST(Session, ConnectionsWithoutASessionEndWithTheirNetwork) {

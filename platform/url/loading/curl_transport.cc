@@ -247,7 +247,8 @@ bool CurlTransport::CurlExchange::mayUseAgain(curl_socket_t socket) const {
     socklen_t size = sizeof state;
     getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size);
     const Duration wasSilentFor = std::chrono::milliseconds(state.tcpi_last_data_recv);
-    return wasSilentFor < tryBegan_ - transport_.networkBegan_ && (isEasilyRepeated() || wasSilentFor < surelyOpen);
+    const Duration trustedSince = std::max(transport_.networkBegan_, transport_.forgottenBefore_);
+    return wasSilentFor < tryBegan_ - trustedSince && (isEasilyRepeated() || wasSilentFor < surelyOpen);
 }
 
 /// Until the other side has got the request, however long it thinks then. The connection keeps the limit, so each request sets its own.
@@ -265,8 +266,8 @@ int CurlTransport::CurlExchange::mayGoOut(void* self, char*, char*, int, int) {
     exchange.wasRepeated_ = exchange.hasGoneOut_ && !wasAskedForPassword;
     if (exchange.wasRepeated_ && !exchange.mayGoOutTwice()) return CURL_PREREQFUNC_ABORT;
     // A router that has forgotten one connection has mostly forgotten the others, too, and each would cost that time again.
-    const bool wasUnheard = exchange.wasRepeated_ && Process::current().engine.now() - exchange.tryBegan_ >= longestUnheard;
-    if (wasUnheard) exchange.transport_.networkBegan_ = std::max(exchange.transport_.networkBegan_, exchange.tryBegan_);
+    const Duration unheardSince = Process::current().engine.now() - longestUnheard;
+    if (exchange.wasRepeated_ && exchange.tryBegan_ <= unheardSince) exchange.transport_.forgottenBefore_ = unheardSince;
     long connectionsMade = 0;
     curl_easy_getinfo(exchange.handle_, CURLINFO_NUM_CONNECTS, &connectionsMade);
     exchange.usesOldConnection_ = connectionsMade == 0;
