@@ -793,7 +793,9 @@ TEST(Session, AServiceOfThisPhoneThatHasEndedOrBegunAgainIsSeenAtOnce) {
         return server;
     };
     for (const auto& [method, connections] : {std::pair("GET", 1), {"POST", 3}}) {
-        const auto fetch = [&] { return f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://own.test/", method))); };
+        const auto fetch = [&, method = method] {
+            return f.eventsOf(f.session->dataTaskWithRequest(requestTo("https://own.test/", method)));
+        };
         auto server = begin();
         NetworkSettings::current().lead("own.test", 443, {ownAddress, port});
         for (int i = 0; i < 3; ++i) EXPECT_EQ(fetch(), "response 200, complete");
