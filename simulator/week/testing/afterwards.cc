@@ -165,10 +165,11 @@ size_t Life::bytesInUse() {
     return mallinfo2().uordblks;
 }
 
+/// But for what the keychain gives up on a full disk, and takes again with its next change.
 static size_t bytesOnDisk(const std::string& folder) {
     size_t bytes = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
-        if (entry.is_regular_file()) bytes += entry.file_size();
+        if (entry.is_regular_file() && entry.path().filename() != "reserve") bytes += entry.file_size();
     return bytes;
 }
 
