@@ -301,7 +301,10 @@ void Life::comeToRest() {
     run(1min);
     if (Process::currentIsKilled()) startAgain();
     run(timeToMakeGood);
-    while (!toPair_.empty() && !testing::Test::HasFailure()) doSomething();
+    while (!toPair_.empty() && !testing::Test::HasFailure()) {
+        doSomething();
+        run(1min);  // for what a new watch is sent first
+    }
 }
 
 }  // namespace dulm
