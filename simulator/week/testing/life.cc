@@ -133,7 +133,7 @@ void Life::doSomething() {
     const bool workedOut = chosen->act(*this);
     if (Process::currentIsKilled()) return;
     if (!workedOut) note("  … which doesn't work out");
-    if (!workedOut && wasCalm && present_.empty()) {
+    if (!workedOut && wasCalm && isCalm()) {
         ADD_FAILURE() << chosen->name << ": doesn't work, although nothing is wrong. The screen: " << textsOnScreen();
         return;
     }
