@@ -64,6 +64,8 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
         {"<h2 id=a style='float:left;width:60%'>Title</h2><div id=b style='overflow:auto;width:100%'>Article", isBelow},
         {"<b id=a style='float:left;width:60%'>Photo</b><div id=b style='overflow:hidden'>Caption",
          [](auto& a, auto& b) { return b.y < a.maxY() && b.x >= a.maxX(); }},
+        {"<b id=a style='float:left'>Photo</b><div id=b style='overflow:hidden;width:calc(100% - 60px)'>Comment",
+         [](auto& a, auto& b) { return b.y < a.maxY() && b.x >= a.maxX(); }},
         {"<p id=a>A</p><div><i></i><section><div><p id=b>B", isOneLineBelow},
         {"<div id=a>A</div><div><section><div id=b style='padding:1px;margin-top:1rem'>B", isOneLineBelow},
         {"<ul><li><p id=a>A<li><p id=b>B</ul>", isOneLineBelow},

@@ -180,7 +180,7 @@ public:
         // The engine looks for room beside what floats, by a width that this has only once it is there.
         constexpr int wholeRow = 1'000'000;
         if (this->m_css_width.is_predefined() && is_floats_holder())
-            this->m_pos.width = this->styleOf(*this).says("width", "100%") ? wholeRow : leastWidth;
+            this->m_pos.width = this->get_style_property("width", false, "") == std::string_view("100%") ? wholeRow : leastWidth;
         if (!this->collapse_top_margin()) return;
         litehtml::element* first = beginningOf(*this);
         if (!first || first->is_inline_box()) return;
