@@ -142,7 +142,8 @@ private:
         const WebNode* node = id == attributes.end() ? nullptr : page->node(uint32_t(integerFromText(id->second)));
         const auto alt = attributes.find("alt");
         const std::string tag = name, words = alt == attributes.end() ? "" : alt->second;
-        auto element = node && isWebControl(*node)                    ? makePageControl(document, sizeOfControl(*node, view_.width))
+        const WebControl kind = node ? kindOfControl(*node) : WebControl::None;
+        auto element = kind != WebControl::None ? makePageControl(document, sizeOfControl(*node, view_.width), kind == WebControl::Button)
                        : node && tag == "img" && isLost(*node, words) ? makePageWords(words, document, work_)
                                                                       : makePageElement(tag, document, work_);
         if (node) places_.add(*node, element);

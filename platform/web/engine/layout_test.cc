@@ -43,6 +43,14 @@ TEST(PageLayout, CanBeReadWhenAPageIsMadeForNewerBrowsers) {
          [](auto& a, auto& b) { return b.width > 200 && b.x >= a.maxX(); }},
         {"<table><tr><td><h1>Our large forum</h1><td><table><tr><td id=a>Name<td><input id=b><td>Remember</table></table>",
          [](auto&, auto& b) { return b.width > 50; }},
+        {"<button id=a>Subscribe</button><div style='display:table'><input style='display:table-cell;width:100%'>"
+         "<i style='display:table-cell;width:1%'><button id=b>Subscribe</button></i></div>",
+         [](auto& a, auto& b) { return b.width == a.width; }},
+        {"<table width=100%><tr><td id=a><input size=1><td id=b><input size=1></table>",
+         [](auto& a, auto& b) { return std::abs(a.width - b.width) < 2; }},
+        {"<table><tr><td id=a>Project<td><input size=2><td><input size=2><td><input size=2><td><input size=2><td><input size=2>"
+         "<td><input size=2><td><input id=b size=2></table>",
+         [](auto&, auto& b) { return b.maxX() <= 320 && b.width > 25; }},
         {"<div id=a style='display:flex'><form id=b style='width:100%;margin:0 20px'>In</form></div>",
          [](auto& a, auto& b) { return b.maxX() == a.maxX() - 20; }},
         {"<div id=a>In<input id=b style='width:100%;padding:30px'></div>", [](auto& a, auto& b) { return b.maxX() <= a.maxX(); }},

@@ -270,7 +270,8 @@ private:
 /// To the engine it is a picture.
 class ControlElement : public Colored<litehtml::el_image> {
 public:
-    ControlElement(const std::shared_ptr<litehtml::document>& document, CGSize size) : Colored(document), size_(size) {}
+    ControlElement(const std::shared_ptr<litehtml::document>& document, CGSize size, bool hasTitle)
+        : Colored(document), size_(size), hasTitle_(hasTitle) {}
     void parse_attributes() override {
         set_attr("src", "");
         el_image::parse_attributes();
@@ -286,14 +287,17 @@ public:
     }
     /// With its padding, a field as wide as its form would stand out of it.
     int render(int x, int y, int width, bool secondPass) override {
-        const int room = width > 1 ? width : leastWidth;  // a table asks first with how little it would do
-        const int needed = el_image::render(x, y, width, secondPass), spare = std::max(std::min(needed - room, m_pos.width), 0);
+        const int needed = el_image::render(x, y, width, secondPass);
+        const int least = hasTitle_ ? needed : std::min(leastWidth, needed * 3 / 4);
+        const int room = width > 1 ? width : least;  // a table asks first with how little it would do
+        const int spare = std::max(std::min(needed - room, m_pos.width), 0);
         m_pos.width -= spare;
         return needed - spare;
     }
 
 private:
     const CGSize size_;
+    const bool hasTitle_;
 };
 
 Reach settle(litehtml::element& element, int left, int top) {
@@ -347,8 +351,8 @@ std::shared_ptr<litehtml::element> makePageWords(const std::string& words, const
     return element;
 }
 
-std::shared_ptr<litehtml::element> makePageControl(const std::shared_ptr<litehtml::document>& document, CGSize size) {
-    return std::make_shared<ControlElement>(document, size);
+std::shared_ptr<litehtml::element> makePageControl(const std::shared_ptr<litehtml::document>& document, CGSize size, bool hasTitle) {
+    return std::make_shared<ControlElement>(document, size, hasTitle);
 }
 
 void settlePage(litehtml::element& root) { settle(root, 0, 0); }
