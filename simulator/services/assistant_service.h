@@ -3,6 +3,7 @@
 #include "messages/assistant/location.proto.h"
 #include "messages/assistant/payload.proto.h"
 #include "simulator/services/service.h"
+#include "simulator/services/users.h"
 
 namespace dulm::services {
 
