@@ -30,8 +30,8 @@ struct RunningWatch : NSObject {
     const std::shared_ptr<watch::Watch> watch = make<watch::Watch>("simulated");
     const std::shared_ptr<watch::DataStore> store =
         make<watch::DataStore>(watch, NSFileManager::defaultManager().applicationSupportFolder());
-    const std::shared_ptr<watch::Apps> apps = make<watch::Apps>(watch, store);
     const std::shared_ptr<watch::Pairing> pairing = make<watch::Pairing>(watch, idOfThisWatch());
+    std::shared_ptr<watch::Apps> apps;
     std::optional<HTTPServer> wrist;
     bool radioIsOn = true;
 
@@ -79,9 +79,10 @@ int runWatch(const Options& options) {
         running.watch->onEvent = running.store->onEvent = say;
         running.store->onTraffic = [](const std::string& what) { note("the watch: " + what); };
         running.pairing->onPaired = [] { say("the phone has confirmed the pairing"); };
+        say(watchIsListedAs + running.pairing->name());
+        running.apps = make<watch::Apps>(running.watch, running.store);  // they tell what the watch remembers
         if (options.once) running.playWearerOverHTTP();
         whenKeyIsPressed([&running](char key) { running.press(key); });
-        say(watchIsListedAs + running.pairing->name());
         running.watch->start();
     });
 }

@@ -21,7 +21,7 @@ constexpr size_t largestPackage = 4'000'000;  // bytes, unpacked
 constexpr int32_t firstServicesVersion = 8'300'000;
 
 void Faces::didMake() {
-    if (titles().contains(active())) return;  // it was only switched off
+    if (const auto all = titles(); all.contains(active())) return say("still shows the face " + all.at(active()));
     const std::string about = store().address(aboutWatch);
     Bundle info(store().ownItems().at(about).payload);
     info.add(servicesVersion, firstServicesVersion).add(servicesVersionName, std::to_string(firstServicesVersion));
