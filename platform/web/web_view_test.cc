@@ -400,9 +400,10 @@ TEST(OlderWebView, SendsOddFormsAsOtherBrowsersDo) {
                   "/to?a=1+2&b=1%0D%0A2&go=1"},
              Case{"<form action=/to><input type=email name=a value=' a@b '><input name=b value=' 1 '>" + button + "</form>",
                   "/to?a=a%40b&b=+1+&go=1"},
-             Case{"<form action=/to><input type=email multiple name=a value='a@b , c@d '><input type=url name=b value='e.f\t'>" + button +
-                      "</form>",
-                  "/to?a=a%40b%2Cc%40d&b=e.f&go=1"},
+             Case{"<form action=/to><input type=email multiple name=a value='a@b , c@d '>"
+                  "<input type=url multiple name=b value='e.f , g\t'>" +
+                      button + "</form>",
+                  "/to?a=a%40b%2Cc%40d&b=e.f+%2C+g&go=1"},
              Case{"<base href=/elsewhere/><form>" + button + "</form>", "/form?go=1"},
          }) {
         OlderView web;

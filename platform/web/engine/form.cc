@@ -143,8 +143,8 @@ void resetForm(WebDocument& page, const WebNode& form) {
 /// Blanks come along when an address is typed or pasted, and no server would know it with them.
 static std::string valueToSend(const WebNode& field) {
     const std::string type = typeOf(field), value = valueOfField(field);
-    if (type != "email" && type != "url") return value;
-    std::vector<std::string> addresses = field.attribute("multiple") ? split(value, ",") : std::vector{value};
+    if (field.tag != "input" || (type != "email" && type != "url")) return value;
+    std::vector<std::string> addresses = type == "email" && field.attribute("multiple") ? split(value, ",") : std::vector{value};
     for (std::string& address : addresses) address = trim(address);
     return join(addresses, ",");
 }

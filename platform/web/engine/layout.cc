@@ -143,7 +143,8 @@ private:
         const auto alt = attributes.find("alt");
         const std::string tag = name, words = alt == attributes.end() ? "" : alt->second;
         const WebControl kind = node ? kindOfControl(*node) : WebControl::None;
-        auto element = kind != WebControl::None ? makePageControl(document, sizeOfControl(*node, view_.width), kind == WebControl::Button)
+        const bool isWhole = kind == WebControl::Button || kind == WebControl::Check;  // or nobody could read or hit it
+        auto element = kind != WebControl::None ? makePageControl(document, sizeOfControl(*node, view_.width), isWhole)
                        : node && tag == "img" && isLost(*node, words) ? makePageWords(words, document, work_)
                                                                       : makePageElement(tag, document, work_);
         if (node) places_.add(*node, element);

@@ -33,6 +33,7 @@ namespace dulm {
 namespace {
 
 constexpr int leastWidth = 60;  // to read or write anything in
+constexpr int wholeRow = 1'000'000;
 
 litehtml::position united(const litehtml::position& a, const litehtml::position& b) {
     const int left = std::min(a.left(), b.left()), top = std::min(a.top(), b.top());
@@ -178,7 +179,6 @@ public:
     void calc_outlines(int width) override {
         Base::calc_outlines(width);
         // The engine looks for room beside what floats, by a width that this has only once it is there.
-        constexpr int wholeRow = 1'000'000;
         if (this->m_css_width.is_predefined() && is_floats_holder())
             this->m_pos.width = this->get_style_property("width", false, "") == std::string_view("100%") ? wholeRow : leastWidth;
         if (!this->collapse_top_margin()) return;
@@ -186,6 +186,13 @@ public:
         if (!first || first->is_inline_box()) return;
         first->calc_outlines(width);
         this->m_margins.top = std::max(this->m_margins.top, first->margin_top());
+    }
+    /// For a whole row, the engine would look only below all that floats, also what floats further down.
+    int find_next_line_top(int top, int width, int right) override {
+        if (width < wholeRow / 2) return Base::find_next_line_top(top, width, right);
+        int from = 0, to = right;
+        this->get_line_left_right(top, right, from, to);
+        return to - from >= right ? top : Base::find_next_line_top(top, right, right);
     }
     int render(int x, int y, int width, bool secondPass) override {
         work_.add(20 + this->m_children.size());
@@ -270,8 +277,8 @@ private:
 /// To the engine it is a picture.
 class ControlElement : public Colored<litehtml::el_image> {
 public:
-    ControlElement(const std::shared_ptr<litehtml::document>& document, CGSize size, bool hasTitle)
-        : Colored(document), size_(size), hasTitle_(hasTitle) {}
+    ControlElement(const std::shared_ptr<litehtml::document>& document, CGSize size, bool isWhole)
+        : Colored(document), size_(size), isWhole_(isWhole) {}
     void parse_attributes() override {
         set_attr("src", "");
         el_image::parse_attributes();
@@ -288,7 +295,7 @@ public:
     /// With its padding, a field as wide as its form would stand out of it.
     int render(int x, int y, int width, bool secondPass) override {
         const int needed = el_image::render(x, y, width, secondPass);
-        const int least = hasTitle_ ? needed : std::min(leastWidth, needed * 3 / 4);
+        const int least = isWhole_ ? needed : std::min(leastWidth, needed * 3 / 4);
         const int room = width > 1 ? width : least;  // a table asks first with how little it would do
         const int spare = std::max(std::min(needed - room, m_pos.width), 0);
         m_pos.width -= spare;
@@ -297,7 +304,7 @@ public:
 
 private:
     const CGSize size_;
-    const bool hasTitle_;
+    const bool isWhole_;
 };
 
 Reach settle(litehtml::element& element, int left, int top) {
@@ -351,8 +358,8 @@ std::shared_ptr<litehtml::element> makePageWords(const std::string& words, const
     return element;
 }
 
-std::shared_ptr<litehtml::element> makePageControl(const std::shared_ptr<litehtml::document>& document, CGSize size, bool hasTitle) {
-    return std::make_shared<ControlElement>(document, size, hasTitle);
+std::shared_ptr<litehtml::element> makePageControl(const std::shared_ptr<litehtml::document>& document, CGSize size, bool isWhole) {
+    return std::make_shared<ControlElement>(document, size, isWhole);
 }
 
 void settlePage(litehtml::element& root) { settle(root, 0, 0); }

@@ -32,8 +32,8 @@ std::shared_ptr<litehtml::element> makePageElement(const std::string& tag, const
 std::shared_ptr<litehtml::element> makePageWords(const std::string& words, const std::shared_ptr<litehtml::document>& document,
                                                  PageWork& work);
 
-/// Room for a view that lies over the page. Tables may make it narrower, unless it has a title.
-std::shared_ptr<litehtml::element> makePageControl(const std::shared_ptr<litehtml::document>& document, CGSize size, bool hasTitle);
+/// Room for a view that lies over the page. Tables may make it narrower, unless it is to stay whole.
+std::shared_ptr<litehtml::element> makePageControl(const std::shared_ptr<litehtml::document>& document, CGSize size, bool isWhole);
 
 /// Once all has its place: lets go what is no longer needed, three quarters of the memory, and finds out what need not be drawn.
 void settlePage(litehtml::element& root);
