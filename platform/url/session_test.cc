@@ -3,7 +3,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <linux/filter.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <openssl/ssl.h>
@@ -809,43 +808,14 @@ TEST(Session, AServiceOfThisPhoneThatHasEndedOrBegunAgainIsSeenAtOnce) {
     unsetenv("DULM_AIR");
 }
 
-/// As behind a router that has forgotten them, or in a tunnel: what is sent there goes nowhere, and nobody says so.
-void silenceConnectionsTo(uint16_t port, bool areSilent = true) {
-    sock_filter takeNothing = BPF_STMT(BPF_RET | BPF_K, 0);
-    const sock_fprog program{1, &takeNothing};
-    for (int socket = 0; socket < 1000; ++socket) {
-        const auto [here, there] = endsOf(socket);
-        const bool isOne = there.port != 0 && (here.port == port || there.port == port);
-        if (isOne) ::setsockopt(socket, SOL_SOCKET, areSilent ? SO_ATTACH_FILTER : SO_DETACH_FILTER, &program, sizeof program);
-    }
-}
-
-TEST(Session, ForgottenConnectionsHoldFetchesUpOnceAndOrdersOutliveATunnel) {
-    RealFixture f;
-    const auto site = make<HTTPServer>(always({.delay = 300ms})), shop = make<HTTPServer>(always({}));
-    auto busy = make<HTTPServer>(always({.neverAnswers = true}));
-    const auto fetch = [&](auto& server) { return f.eventsOf(f.session->dataTaskWithRequest(requestTo(server->url("/")))); };
-    const auto others = make<NSURLSession>(f.session->configuration->copy(), make<Recorder>(), mainQueue());
-    for (int i = 0; i < 3; ++i) others->dataTaskWithRequest(requestTo(site->url("/")))->resume();
-    EXPECT_TRUE(f.world.runUntil([&] { return site->connections() == 3; }));
-    for (const auto& server : {site, shop, shop}) EXPECT_EQ(fetch(server), "response 200, complete");
-
-    for (const auto& server : {site, shop}) silenceConnectionsTo(server->port());
-    const auto order = others->uploadTaskWithRequest(requestTo(shop->url("/"), "POST"), Data(std::string("one, please")));
-    const auto inVain = others->dataTaskWithRequest(requestTo(busy->url("/")));
-    order->resume();
-    inVain->resume();
-    f.world.phone.main->after(12s, [&] {
-        silenceConnectionsTo(shop->port(), false);
-        busy = nullptr;
+TEST(Session, FetchesOutliveALineThatIsDownForAWhile) {
+    Traveller::run([](Traveller& f) {
+        const auto server = make<HTTPServer>(always({}));
+        EXPECT_EQ(f.fetch(server->url("/")), "response 200, complete");
+        EXPECT_EQ(std::system("ip route replace table local unreachable 127.0.0.1"), 0);
+        f.world.phone.main->after(12s, [] { EXPECT_EQ(std::system("ip route del table local unreachable 127.0.0.1"), 0); });
+        EXPECT_EQ(f.fetch(server->url("/")), "response 200, complete");
     });
-    const Duration began = f.world.engine.now();
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(fetch(site), "response 200, complete");
-    EXPECT_LT(f.world.engine.now() - began, 20s) << "each connection cost its own time";
-    const auto isOver = [](auto& task) { return task->state() == NSURLSessionTask::NSURLSessionTaskStateCompleted; };
-    EXPECT_TRUE(f.world.runUntil([&] { return isOver(order) && isOver(inVain); }));
-    EXPECT_FALSE(order->error());
-    EXPECT_EQ(inVain->error().code(), NSURLErrorNetworkConnectionLost) << "it asked again, though its connection was a new one";
 }
 
 TEST(Session, ConnectionsWithoutASessionEndWithTheirNetwork) {

@@ -25,7 +25,7 @@ constexpr long bytesAtOnce = 60 << 10;     // freeing a larger piece makes the s
 constexpr size_t mostInHeads = 300 << 10;  // of one exchange, what stands behind its body included
 constexpr Duration longestTurn = 10ms;     // then it's the others', however fast a server is
 constexpr Duration surelyOpen = 500ms;     // servers keep an idle connection for longer
-constexpr auto longestUnheard = 10s;       // on an idle connection, which a router may have forgotten without a word
+constexpr long longestIdle = 60;           // seconds, of a connection: then a router may have forgotten it without a word
 constexpr int serverWaitedInVain = 408;
 
 URLLoading::URLLoading() : queue(Queue::serial("URL loading")) {
@@ -82,7 +82,6 @@ private:
     bool mayTryAgain() const;
     curl_socket_t socketInUse() const;
     bool mayUseAgain(curl_socket_t socket) const;
-    void limitSilence(curl_socket_t socket) const;
     void headIsComplete();
     CURLcode whatCameOfIt(CURLcode code) const;
     void tellOfProxysChallenge(CURL* handle);
@@ -129,6 +128,7 @@ void CurlTransport::CurlExchange::prepare(CURL* handle) {
     set(CURLOPT_QUICK_EXIT, 1L);  // else whoever is stopped holds up all others until a silent name server is given up
     set(CURLOPT_ERRORBUFFER, message_);
     set(CURLOPT_CONNECTTIMEOUT, connectTimeout);
+    set(CURLOPT_MAXAGE_CONN, longestIdle);
     const auto sinceArrival = std::chrono::duration_cast<std::chrono::seconds>(tryBegan_ - transport_.networkBegan_);
     set(CURLOPT_DNS_CACHE_TIMEOUT, long(std::min(sinceArrival, nameIsKept).count()));  // another network's addresses may lead nowhere
     set(CURLOPT_BUFFERSIZE, bytesAtOnce);
@@ -247,14 +247,7 @@ bool CurlTransport::CurlExchange::mayUseAgain(curl_socket_t socket) const {
     socklen_t size = sizeof state;
     getsockopt(socket, IPPROTO_TCP, TCP_INFO, &state, &size);
     const Duration wasSilentFor = std::chrono::milliseconds(state.tcpi_last_data_recv);
-    const Duration trustedSince = std::max(transport_.networkBegan_, transport_.forgottenBefore_);
-    return wasSilentFor < tryBegan_ - trustedSince && (isEasilyRepeated() || wasSilentFor < surelyOpen);
-}
-
-/// Until the other side has got the request, however long it thinks then. The connection keeps the limit, so each request sets its own.
-void CurlTransport::CurlExchange::limitSilence(curl_socket_t socket) const {
-    const unsigned milliseconds = isEasilyRepeated() ? std::chrono::milliseconds(longestUnheard).count() : 0;  // 0: as the system likes
-    setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof milliseconds);
+    return wasSilentFor < tryBegan_ - transport_.networkBegan_ && (isEasilyRepeated() || wasSilentFor < surelyOpen);
 }
 
 /// The library asks before anything goes out. It closes the connection of whoever is refused, who then begins anew.
@@ -265,15 +258,11 @@ int CurlTransport::CurlExchange::mayGoOut(void* self, char*, char*, int, int) {
     const bool wasAskedForPassword = std::exchange(exchange.isAnswered_, false);
     exchange.wasRepeated_ = exchange.hasGoneOut_ && !wasAskedForPassword;
     if (exchange.wasRepeated_ && !exchange.mayGoOutTwice()) return CURL_PREREQFUNC_ABORT;
-    // A router that has forgotten one connection has mostly forgotten the others, too, and each would cost that time again.
-    const Duration unheardSince = Process::current().engine.now() - longestUnheard;
-    if (exchange.wasRepeated_ && exchange.tryBegan_ <= unheardSince) exchange.transport_.forgottenBefore_ = unheardSince;
     long connectionsMade = 0;
     curl_easy_getinfo(exchange.handle_, CURLINFO_NUM_CONNECTS, &connectionsMade);
     exchange.usesOldConnection_ = connectionsMade == 0;
     const curl_socket_t old = exchange.usesOldConnection_ && !wasAskedForPassword ? exchange.socketInUse() : -1;
     if (old >= 0 && !exchange.mayUseAgain(old)) return CURL_PREREQFUNC_ABORT;
-    if (old >= 0) exchange.limitSilence(old);
     exchange.hasGoneOut_ = true;
     exchange.set(CURLOPT_FRESH_CONNECT, 1L);  // when it is repeated
     return CURL_PREREQFUNC_OK;

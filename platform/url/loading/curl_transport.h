@@ -50,9 +50,8 @@ private:
     std::map<std::string, Server> servers_;  // those that somebody talks to
     std::deque<Job> calls_;                  // still to be made
     bool isCalling_ = false, hasClosedSocket_ = false;
-    Duration turnBegan_{};            // of the queue's, which others need, too
-    Duration networkBegan_ = -1h;     // when the phone came into the present one
-    Duration forgottenBefore_ = -1h;  // by a router: connections that have been silent since then
+    Duration turnBegan_{};         // of the queue's, which others need, too
+    Duration networkBegan_ = -1h;  // when the phone came into the present one
     Duration due_ = never, armed_ = never;
     std::shared_ptr<Timer> timer_;
 };
