@@ -277,7 +277,10 @@ void JEUVeyAccountPreferences::tell(const JEUAccount::Ref& account, const std::v
         *payload, [this, self = strong(this), optsIn, completion](const Response& response) {
             const Response answer = withConfiguration(response);
             takeAnswer(answer);
-            completion(optsIn ? answer.error() : response.error());  // who has opted out needs no settings
+            // Who has opted out needs no settings. But an answer that doesn't say so may be from whoever stands between.
+            const auto said = response ? (*response)->configurationResponse() : nullptr;
+            const bool isOut = !optsIn && said && said->hasOptInToTarnwell() && !said->optInToTarnwell();
+            completion(isOut ? NSError() : answer.error());
         });
 }
 

@@ -237,15 +237,21 @@ TEST(VeyPreferences, AnOptInOrOutIsToldWhoeverHasThePhone) {
 
 TEST(VeyPreferences, AnOptOutIsToldOnceAlsoWhereItsAnswerBringsNoSettings) {
     AssistantWorld world;
+    bool isHeldUp = false;  // by whoever stands between
     world.network->on(hosts::https(hosts::apis, "/tarnwell/"), [&](const ServerRequest& request) {
+        if (std::exchange(isHeldUp, false)) return ServerAnswer{};
         ServerAnswer answer = world.services.answer(request);
         const auto payload = parseFromData<HXBResponsePayload>(Data(answer.body));
-        if (!payload->configurationResponse()->optInToTarnwell()) answer.body = "";
+        if (payload->configurationResponse()->optInToTarnwell()) return answer;
+        const auto saysOnlyThat = make<HXBResponsePayload>();
+        saysOnlyThat->configurationResponse()->setOptInToTarnwell(false);
+        answer.body = saysOnlyThat->data().string();
         return answer;
     });
     set(weather, false);
+    isHeldUp = true;
     JEUAccount::currentAccount()->setOptedInToVey(false);
-    world.run();
+    world.run(1min);
     EXPECT_EQ(world.atServer("isOptedIn"), Value(false));
     const size_t before = world.requestsFor("/tarnwell/").size();
     world.run(2h);
