@@ -46,7 +46,7 @@ void DataStore::didMake() {
         receive(*message);
     };
     if (!folder_.empty()) load();
-    if (own_.contains(address("settings/home_info"))) return;
+    if (own_.contains(address("setup/oem_setup_info"))) return;
     // Every watch tells these about itself.
     write("settings/home_info", Bundle().addBoolean("IS_CIRCULAR", true).add("HOME_VERSION_NAME", std::string("1.4.0")).payload());
     write("setup/oem_setup_info", makersSetup().payload());
@@ -279,7 +279,8 @@ void DataStore::save() {
     if (folder_.empty()) return;
     const auto kept = [this](const std::map<std::string, Item>& items) {
         Dictionary all;
-        for (auto& [address, item] : items) all[address] = messageOf(address, item)->data();
+        for (auto& [address, item] : items)  // without what the phone has removed: it won't ask for that
+            if (&items == &own_ || !item.deleted) all[address] = messageOf(address, item)->data();
         return all;
     };
     const auto bytes = propertyListFromValue(Dictionary{{"phone", phone_},

@@ -46,7 +46,7 @@ public:
     const std::string& node() const { return watch_->name; }
     std::string address(const std::string& path) const { return "dulm://" + watch_->name + "/" + path; }
     const std::map<std::string, Item>& ownItems() const { return own_; }
-    const std::map<std::string, Item>& phonesItems() const { return phones_; }  // both by whole address, deleted ones too
+    const std::map<std::string, Item>& phonesItems() const { return phones_; }  // by whole address; deleted ones too, until a new start
     const std::map<std::string, Data>& assets() const { return assets_; }       // by digest
     std::map<std::string, std::string> missingAssets() const;                   // by digest, with an item that names each
 

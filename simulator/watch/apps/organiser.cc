@@ -20,7 +20,9 @@ void Organiser::itemChanged(const std::string& address, const Item& item) {
         events_.erase(address);
         people_.erase(address);
     } else if (address.find("/calendar/") != std::string::npos) {
-        events_[address] = Bundle(item.payload)["title"]->valueString();
+        const Bundle event(item.payload);
+        if (Date::since1970(event["end"]->valueLong() / 1000.0) <= Date::now()) return;  // it is remembered from yesterday
+        events_[address] = event["title"]->valueString();
         say("on the agenda: " + events_[address]);
     } else if (address.find("/contacts2/contact/") != std::string::npos) {
         people_[address] = nameInContactRecord(item.payload);
