@@ -118,6 +118,7 @@ static bool tellsDecision(const services::Request& request) {
 }
 
 void Eyes::hear(const ScriptedServer::Heard& heard) {
+    if (Process::currentIsKilled()) return;  // nobody can say whose it was
     const services::Request request(heard.request);
     std::vector<std::pair<std::string, std::string_view>> parts{{"address", heard.url}, {"body", request.body}};
     for (const auto& [name, value] : request.fields) parts.emplace_back(name, value);

@@ -266,6 +266,24 @@ TEST(LocationReporting, AYesThatCannotBeReadIsNotToldAsANoAndHoldsUpNoOther) {
     EXPECT_THAT(library->reportable, ElementsAre(services::sampleUser().id));
 }
 
+TEST(LocationReporting, AYesOfWhoeverHasNotThePhoneIsToldOnceItCanBeRead) {
+    const auto library = make<RecordedLibrary>();
+    AccountsWorld world(1, {library});
+    signInWhoAgrees(world);
+    world.signIn(services::secondUser());
+    world.phone->kill();
+    world.launchAgain();
+    world.expectComplaint("can't be read now");
+    NSFileManager::defaultManager().setReadFault(
+        [](const std::string& path) { return path.find("/Decisions/" + services::sampleUser().id) == path.npos ? 0 : EIO; });
+    manager();
+    world.run();
+    library->heard.clear();
+    NSFileManager::defaultManager().setReadFault(nullptr);
+    world.run(2min);
+    EXPECT_THAT(library->takeHeard(), ElementsAre("history"));
+}
+
 /// Answers when the test says so.
 struct SlowSignIn : JEUAuthService {
     SlowSignIn() : JEUAuthService(make<SSOService>(make<JEUAuthConfiguration>())) {}
